@@ -1,4 +1,7 @@
 // Windows whose pieces are drawn by commands of their own: who throws two half rings onto a panel, one after the other, has one for each.
+#include <span>
+#include <tuple>
+
 #include "commands/fillets/draft.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
@@ -221,6 +224,78 @@ TEST_F(WindowsInPieces, MayHaveASideInCommon) {
         cut(1 + 2 * k);
         EXPECT_NEAR(area(), kWidth * kHeight - 8 * k * k, 1e-3);
     }
+}
+
+/// Cut out at once or one by one, they are moved over each other and back. Each has its sides to itself, though they lie along its neighbour's.
+TEST_F(WindowsInPieces, MayLieSideBySide) {
+    struct Box {
+        double x, y, half;
+        bool holds(double u, double v) const { return std::max(std::abs(u - x), std::abs(v - y)) < half; }
+    };
+    const struct {
+        const char* name;
+        std::vector<Box> boxes;
+    } rows[] = {
+        {"in a row", {{1, 1, 0.25}, {1.5, 1, 0.25}, {2, 1, 0.25}}},
+        {"round a corner", {{1, 1, 0.25}, {1.5, 1, 0.25}, {1, 1.5, 0.25}}},
+        {"along half a side", {{1, 1, 0.25}, {1.75, 1.25, 0.5}}},
+        {"one in the corner of the other", {{1, 1, 0.25}, {1.25, 1.25, 0.5}}},
+        {"apart", {{1, 1, 0.5}, {3, 1, 0.5}}},
+    };
+    enum Way { Rings, RingsOfOneCommand, Lines, Walls };
+    for (const Way way : {Rings, RingsOfOneCommand, Lines, Walls})
+        for (const bool isAtOnce : {false, true})
+            for (auto [name, boxes] : rows) {
+                SCOPED_TRACE(testing::Message() << name << ", way " << way << ", at once " << isAtOnce);
+                lay(false);
+                std::vector<std::vector<Dag_node*>> windows;
+                auto together = std::make_unique<Project>();
+                for (const auto& [x, y, k] : boxes) {
+                    std::vector<Dag_node*>& its = windows.emplace_back();
+                    if (way == Rings || way == RingsOfOneCommand)
+                        its = {line({{-k, -k, 0}, {k, -k, 0}, {k, k, 0}, {-k, k, 0}, {-k, -k, 0}})};
+                    else
+                        its = {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, -k, 0}, {k, k, 0}}),
+                               line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})};
+                    if (way != RingsOfOneCommand)
+                        draw(its, {x, y}, way == Walls);
+                    else
+                        moveTo(its[0], x, y), together->curves.emplace_back(on(its[0]));
+                }
+                if (way == RingsOfOneCommand) together->surface = ground, install(std::move(together));
+
+                // All of them lie on a grid of such cells.
+                constexpr double kCell = 0.25;
+                const auto left = [&, &boxes = boxes] {
+                    double area = 0;
+                    for (double x = kCell / 2; x < kWidth; x += kCell)
+                        for (double y = kCell / 2; y < kHeight; y += kCell)
+                            if (std::ranges::none_of(boxes, [=](const Box& box) { return box.holds(x, y); }))
+                                area += kCell * kCell;
+                    return area;
+                };
+                std::vector<Place> picks;
+                for (const auto& [x, y, k] : boxes)
+                    picks.emplace_back((x + 0.6 * k) / kWidth, (y + 0.6 * k) / kHeight);
+                const auto cut = [&](std::span<const Place> places) {
+                    edit([&] {
+                        EXPECT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, places));
+                        MSG_send_update();
+                    });
+                };
+                if (isAtOnce) cut(picks);
+                for (size_t i = 0; i < picks.size() && !isAtOnce; ++i) cut({&picks[i], 1});
+                EXPECT_NEAR(area(), left(), 1e-3);
+                for (size_t i = 0; i < boxes.size(); ++i)
+                    for (const Place& place :
+                         {Place(2.25, 1), Place(3, 0.5), Place(boxes[i].x, boxes[i].y)}) {
+                        std::tie(boxes[i].x, boxes[i].y) = place;
+                        moveAll(windows[i], place);
+                        EXPECT_NEAR(area(), left(), 1e-3)
+                            << i << " at " << place.first << ' ' << place.second;
+                    }
+                for (MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+            }
 }
 
 /// Each a ring of its own, cut out in one go. While one lies beyond the border, or its side along that, the other stays cut.

@@ -345,3 +345,29 @@ TEST(UvRegions, ManyHolesAreCutAtOnce) {
     const auto sheet = std::ranges::max_element(regions, {}, areaOf);
     EXPECT_EQ(zq_ring_length((*sheet)->outer), kSide * kSide + 1);
 }
+
+TEST(UvRegions, TellWhichCurvesRunAlongEachOther) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    const auto isAt = [](const zq_spline& curve, double t, double u, double v) {
+        double at[4] = {};
+        zq_eval_bs_0(t, &curve, at);
+        return std::hypot(at[0] - u, at[1] - v) < 1e-6;
+    };
+    const Spline window = polygon({{1, 1}, {2, 1}, {2, 3}, {1, 3}, {1, 1}});
+    for (const bool isTurned : {false, true}) {
+        const Spline beside = isTurned ? polygon({{2, 2}, {2, 4}, {3, 4}, {3, 2}, {2, 2}})
+                                       : polygon({{2, 2}, {3, 2}, {3, 4}, {2, 4}, {2, 2}});
+        const zq_spline* const curves[] = {window.get(), beside.get()};
+        std::vector<UvOverlap> overlaps;
+        EXPECT_EQ(MO_uv_regions(whole.get(), curves, 0.001, &overlaps).size(), 3u);
+        ASSERT_EQ(overlaps.size(), 1u);
+        const auto& [first, second, firstAt, secondAt, runOpposite] = overlaps[0];
+        EXPECT_EQ(std::pair(first, second), std::pair(1, 2));
+        EXPECT_EQ(runOpposite, !isTurned);
+        for (const int end : {0, 1}) {
+            EXPECT_TRUE(isAt(*window, firstAt[end], 2, 2 + end));
+            EXPECT_TRUE(isAt(*beside, secondAt[runOpposite != (end == 1)], 2, 2 + end));
+        }
+    }
+}

@@ -30,8 +30,12 @@ using Spline = ZqOwned<zq_spline>;
 
 class Net {
  public:
-    Net(const zq_face& face, double tolerance)
-        : m_face(face), m_domain(*face.surface), m_region(face.outer), m_tolerance(tolerance) {}
+    Net(const zq_face& face, double tolerance, std::vector<UvOverlap>& overlaps)
+        : m_face(face),
+          m_domain(*face.surface),
+          m_region(face.outer),
+          m_tolerance(tolerance),
+          m_overlaps(overlaps) {}
 
     void add(UvCutter& cutter) {
         const zq_spline& curve = *cutter.curve;
@@ -101,8 +105,12 @@ class Net {
         const int from = placeAt(start), to = placeAt(end);
         if (from == to && distance(start, middle) <= 4 * m_tolerance) return;  // all of it is one place
         if (!cutter.isBoundary) {
-            if (Part* const other = partBelow(from, to, middle))
+            if (Part* const other = partBelow(from, to, middle)) {
+                const bool areDrawn = other->number != 0 && cutter.number != 0;  // else one closes a gap
+                if (!other->isBoundary && areDrawn && other->number != cutter.number)
+                    noteOverlap(*other, *curve, cutter.number);
                 return markSeam(*other, *curve, from, cutter);
+            }
             if (!m_region.contains(middle[0], middle[1], 0)) return;
         }
         endAt(*curve, from, to);
@@ -131,6 +139,22 @@ class Net {
                    distance(pointAt(*m_parts[other].curve, t), middle) <= 10 * m_tolerance;
         });
         return other != others->second.end() ? &m_parts[*other] : nullptr;
+    }
+
+    void noteOverlap(const Part& part, const zq_spline& along, int number) {
+        const zq_spline& its = *part.curve;
+        const auto parameterBeside = [&](double share) {
+            const Point at = pointAt(along, std::lerp(along.start(), along.end(), share));
+            const double target[3] = {at[0], at[1], 0};
+            double t = its.start();
+            zq_cls_pt_bs(&its, target, &t);
+            return t;
+        };
+        m_overlaps.push_back({part.number,
+                              number,
+                              {its.start(), its.end()},
+                              {along.start(), along.end()},
+                              parameterBeside(0.75) < parameterBeside(0.25)});
     }
 
     /// The boundary ends the surface, but for a seam, where it goes on: there it is an edge along the curve from now on.
@@ -408,6 +432,7 @@ class Net {
     const nurbs::UvDomain m_domain;
     const nurbs::Region m_region;  ///< without its repetitions on a closed surface
     const double m_tolerance;
+    std::vector<UvOverlap>& m_overlaps;
     std::vector<Point> m_places;
     std::unordered_map<uint64_t, std::vector<int>> m_cells, m_between;
     std::vector<Part> m_parts;
@@ -417,8 +442,9 @@ class Net {
 
 }  // namespace
 
-std::vector<zq_face*> MO_uv_net_faces(const zq_face& face, std::vector<UvCutter>& cutters, double tolerance) {
-    Net net(face, tolerance);
+std::vector<zq_face*> MO_uv_net_faces(const zq_face& face, std::vector<UvCutter>& cutters, double tolerance,
+                                      std::vector<UvOverlap>& overlaps) {
+    Net net(face, tolerance, overlaps);
     for (UvCutter& cutter : cutters) net.add(cutter);
     return net.faces();
 }

@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/regions/uv_regions.h"
 
 namespace uvnet {
 
@@ -35,4 +36,5 @@ struct UvCutter {
 /// The faces that the curves cut one into, its own boundaries being among them. They are the caller's, each alone in its ring; edges
 /// on both sides of a cut are twins. What leads nowhere doesn't cut. None when the boundaries don't close. Places within the
 /// tolerance are one.
-std::vector<zq_face*> MO_uv_net_faces(const zq_face& face, std::vector<UvCutter>& cutters, double tolerance);
+std::vector<zq_face*> MO_uv_net_faces(const zq_face& face, std::vector<UvCutter>& cutters, double tolerance,
+                                      std::vector<UvOverlap>& overlaps);

@@ -466,7 +466,8 @@ class HolesApart {
 
 /// What the curves cut one face into.
 std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* const> uvCurves,
-                              const EvenParameters& even, double gap, double& tolerance) {
+                              const EvenParameters& even, double gap, double& tolerance,
+                              std::vector<UvOverlap>& overlaps) {
     const HolesApart apart(*given, uvCurves, gap);
     const ZqOwnedFaces face = apart.others(*given);
     even.apply(*face);
@@ -497,7 +498,7 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     const std::vector<uvnet::Touch> touches = uvnet::findMeetings(cutters, its, face->surface, most, near);
     uvnet::closeTouches(cutters, touches, face->surface, most, near);
     uvnet::closeGaps(cutters, face->surface, gap, its);
-    std::vector<zq_face*> parts = MO_uv_net_faces(*face, cutters, its);
+    std::vector<zq_face*> parts = MO_uv_net_faces(*face, cutters, its, overlaps);
     for (zq_face* part : parts) even.takeBack(*part, *given->surface);
     apart.giveTo(parts);
     return parts;
@@ -506,14 +507,16 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
 }  // namespace
 
 std::vector<UvRegion> MO_uv_regions(const zq_face* faces, std::span<const zq_spline* const> uvCurves,
-                                    double gap) {
+                                    double gap, std::vector<UvOverlap>* overlaps) {
     if (!faces || !faces->surface) return {};
     std::vector<zq_face*> parts;
+    std::vector<UvOverlap> found;
     const EvenParameters even(*faces->surface);
     double tolerance = 0;
     zq_for_ring(faces, [&](const zq_face* face) {
-        std::ranges::copy(partsOf(face, uvCurves, even, gap, tolerance), std::back_inserter(parts));
+        std::ranges::copy(partsOf(face, uvCurves, even, gap, tolerance, found), std::back_inserter(parts));
     });
+    if (overlaps) *overlaps = std::move(found);
     return joinedAcrossSeams(*faces->surface, parts, {tolerance / even.factor(0), tolerance / even.factor(1)},
                              gap);
 }

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
@@ -18,12 +21,12 @@
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/trim_stages.h"
+#include "geometry/trims/window_rings.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/chains/curve_ends.h"
-#include "shapes/regions/insides.h"
 #include "shapes/regions/rings_in_parameters.h"
 
 namespace {
@@ -137,19 +140,34 @@ struct Window {
     Pieces pieces;
     bool isRing;  ///< else it leads from border to border
 };
-/// Rings, which may have corners in common, and then the rest.
+
+/// Rings, which may have corners in common, and then the rest. Where windows lie side by side, their sides would close others, too: those
+/// that have closed one do so again, and then those that haven't yet. Only what still lies open may go along a neighbour's side.
 std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
-    std::vector<const zq_spline*> splines;
-    for (const Piece& piece : all) splines.push_back(piece.curve->spline);
     std::vector<Window> windows;
-    std::vector<bool> isTaken(all.size(), false);
-    for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
-        Window& window = windows.emplace_back(Window{{}, true});
-        for (const size_t number : ring.pieces) window.pieces.push_back(all[number]), isTaken[number] = true;
-    }
+    std::unordered_map<const MO_Curve_on_Surface*, const Piece*> pieceOf;
+    std::unordered_set<const MO_Curve_on_Surface*> unclosed;
+    for (const Piece& piece : all) pieceOf.emplace(piece.curve, &piece), unclosed.insert(piece.curve);
+    const auto curvesWhere = [&](auto isMeant) {
+        std::vector<MO_Curve_on_Surface*> curves;
+        for (const Piece& piece : all)
+            if (isMeant(piece.curve)) curves.push_back(piece.curve);
+        return curves;
+    };
+    const auto isOpen = [&](const MO_Curve_on_Surface* curve) { return unclosed.contains(curve); };
+    const auto takeRings = [&](const std::vector<MO_Curve_on_Surface*>& open,
+                               const std::vector<MO_Curve_on_Surface*>& closed) {
+        for (const auto& ring : MO_rings_of_pieces(open, closed)) {
+            Window& window = windows.emplace_back(Window{{}, true});
+            for (const MO_Curve_on_Surface* curve : ring)
+                window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
+        }
+    };
+    takeRings(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; }), {});
+    takeRings(curvesWhere(isOpen), {});
+    takeRings(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen)));
     Pieces rest;
-    for (size_t i = 0; i < all.size(); ++i)
-        if (!isTaken[i]) rest.push_back(all[i]);
+    std::ranges::copy_if(all, std::back_inserter(rest), isOpen, &Piece::curve);
     while (!rest.empty()) {
         const Pieces line = takeConnected(rest, 1, ends);
         std::vector<UvEnds> its;

@@ -30,14 +30,18 @@ using namespace region_shapes;
 
 namespace {
 
+double shareAt(const zq_spline& curve, double t) {
+    return (t - curve.start()) / (curve.end() - curve.start());
+}
+
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
 std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
                                                           const std::vector<MO_Curve_on_Surface*>& curves) {
     if (edge->mark == 0 || !edge->pedge) return std::nullopt;
     const size_t number = static_cast<size_t>(std::abs(edge->mark)) - 1;
     const zq_spline &curve = *curves[number]->spline, &part = *edge->pedge->first;
-    const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
-    return std::pair(number, TrimEdgeRange{share(part.start()), share(part.end()), edge->mark > 0});
+    return std::pair(number,
+                     TrimEdgeRange{shareAt(curve, part.start()), shareAt(curve, part.end()), edge->mark > 0});
 }
 
 }  // namespace
@@ -69,7 +73,9 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     double domain[4] = {};
     zq_domain(ground, domain);
     m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
-    regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
+    std::vector<UvOverlap> overlaps;
+    regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size, &overlaps);
+    for (const UvOverlap& overlap : overlaps) m_overlaps.emplace(overlap.first - 1, overlap);
     const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
     constexpr double kCrumb = 3e-4;  // of the surface
     const double crumb = std::min(gap, kCrumb) * size;
@@ -82,15 +88,47 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     std::vector<int> boundaries(regions.size());
     for (size_t i = 0; i < regions.size(); ++i) {
         boundaries[i] = boundariesOf(regions[i]);
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
-            if (const auto stretch = stretchAt(edge, curves))
-                m_stretches[stretch->first].push_back({i, stretch->second});
-        });
+        findStretches(i);
     }
     m_insides.resize(regions.size());
     m_simplestFirst.resize(regions.size());
     std::iota(m_simplestFirst.begin(), m_simplestFirst.end(), size_t{0});
     std::ranges::stable_sort(m_simplestFirst, {}, [&](size_t i) { return boundaries[i]; });
+}
+
+std::vector<std::pair<size_t, TrimEdgeRange>> TrimCut::curvesAlong(const zq_tedge* edge) const {
+    const auto first = stretchAt(edge, curves);
+    if (!first) return {};
+    std::vector<std::pair<size_t, TrimEdgeRange>> along{*first};
+    const double middle = std::midpoint(edge->pedge->first->start(), edge->pedge->first->end());
+    const auto [from, to] = m_overlaps.equal_range(first->first);
+    for (auto its = from; its != to; ++its) {
+        const auto& [number, other, firstAt, otherAt, runOpposite] = its->second;
+        const size_t curve = static_cast<size_t>(other) - 1;
+        if (middle <= firstAt[0] || middle >= firstAt[1] ||
+            std::ranges::find(along, curve, &std::pair<size_t, TrimEdgeRange>::first) != along.end())
+            continue;
+        const zq_spline& spline = *curves[curve]->spline;
+        along.emplace_back(curve, TrimEdgeRange{shareAt(spline, otherAt[0]), shareAt(spline, otherAt[1]),
+                                                first->second.increasing != runOpposite});
+    }
+    return along;
+}
+
+bool TrimCut::liesInside(size_t curve, const TrimEdgeRange& range) const {
+    const CosInside inside = MO_cos_inside(curves[curve]);
+    return inside != CosInside::Unknown && range.increasing == (inside == CosInside::Left);
+}
+
+void TrimCut::findStretches(size_t region) {
+    zq_for_ring_edges(regions[region].get(), [&](const zq_tedge* edge) {
+        const auto along = curvesAlong(edge);
+        for (const auto& [curve, range] : along) {
+            Stretch& its = m_stretches[curve].emplace_back(Stretch{region, range, {}});
+            for (const auto& [other, otherRange] : along)
+                if (other != curve) its.others.push_back({other, liesInside(other, otherRange)});
+        }
+    });
 }
 
 std::optional<size_t> TrimCut::numberOf(const MO_Curve_on_Surface* curve) const {
@@ -199,7 +237,7 @@ std::vector<size_t> TrimCut::regionsInside(size_t curve) const {
     const CosInside inside = MO_cos_inside(curves[curve]);
     if (inside == CosInside::Unknown) return enclosed;
     std::map<size_t, double> agreements;
-    for (const auto& [region, range] : m_stretches[curve])
+    for (const auto& [region, range, others] : m_stretches[curve])
         agreements[region] +=
             (range.high - range.low) * (range.increasing == (inside == CosInside::Left) ? 1 : -1);
     for (const auto& [region, agreement] : agreements)
@@ -274,15 +312,33 @@ std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
     return idle;
 }
 
-std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
-                                     int stage) {
-    std::vector<bool> isUsed(curves.size() + 1, false);
-    zq_for_ring_edges(left, [&](zq_tedge* edge) { isUsed[std::abs(std::exchange(edge->mark, 0))] = true; });
-    isUsed.erase(isUsed.begin());
+std::vector<CurveRole> TrimCut::rolesAlong(zq_face* left, const std::vector<const trim_selector*>& picks,
+                                           int stage) const {
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector* pick : picks)
+        for (const trim_selector::Edge& edge : pick->edges)
+            if (!edge.ranges.empty()) known.insert(edge.curve);
+    std::vector<bool> isUsed(curves.size(), false);
+    zq_for_ring_edges(left, [&](zq_tedge* edge) {
+        const auto along = curvesAlong(edge);
+        edge->mark = 0;
+        const auto isKnown = [&](const auto& its) { return known.contains(curves[its.first]); };
+        if (along.size() > 1 && std::ranges::any_of(along, isKnown)) {
+            for (const auto& its : along)
+                if (isKnown(its)) isUsed[its.first] = true;
+        } else if (!along.empty()) {
+            isUsed[along[0].first] = true;
+        }
+    });
     std::vector<CurveRole> roles;
     for (size_t i = 0; i < curves.size(); ++i) {
         const uint32_t flags = curves[i]->flags & ~(COS_TRIM_CURVE | COS_TRIM_EDGE);
-        const bool isOfStage = isUsed[i] || MO_cos_is_trim_boundary(curves[i]);
+        // Windows that were cut out side by side have left nothing of their common sides.
+        const bool isGone =
+            known.contains(curves[i]) && std::ranges::all_of(m_stretches[i], [this](const Stretch& its) {
+                return regions[its.region] != nullptr;
+            });
+        const bool isOfStage = isUsed[i] || MO_cos_is_trim_boundary(curves[i]) || isGone;
         if (isOfStage)
             roles.push_back(
                 {curves[i], flags | (isUsed[i] ? COS_TRIM_EDGE : COS_TRIM_CURVE), uint32_t(stage - 1)});

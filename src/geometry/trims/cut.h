@@ -67,16 +67,30 @@ struct TrimCut {
     /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and
     /// leaves it to each pick to know its own curves: there may be thousands.
     void meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const;
+    /// What the curves do once that was taken: they bound what the stage has left, or would if these came there again. Of those that run along
+    /// each other, the ones do that the picks know. Clears the edges' marks.
+    std::vector<CurveRole> rolesAlong(zq_face* left, const std::vector<const trim_selector*>& picks,
+                                      int stage) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
     double gap;  ///< that was allowed
 
  private:
+    /// On which side of a curve, by its number, a region lies.
+    struct Side {
+        size_t curve;
+        bool isInside;  ///< in what it encloses
+    };
     struct Stretch {
         size_t region;
         TrimEdgeRange range;
+        std::vector<Side> others;  ///< run along there as well, as the sides of two windows may
     };
+    /// All curves that run along an edge.
+    std::vector<std::pair<size_t, TrimEdgeRange>> curvesAlong(const zq_tedge* edge) const;
+    void findStretches(size_t region);
+    bool liesInside(size_t curve, const TrimEdgeRange& range) const;
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
     /// Nothing for a curve that doesn't cut here.
@@ -90,7 +104,7 @@ struct TrimCut {
     /// Others than these lie there, on that side of the curve.
     bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
     using Sides = std::vector<bool>;  ///< for each of some cutters, whether a region lies in what it encloses
-    /// Of each region. None where others cut, too, or two of them run along each other, as windows that share a side do.
+    /// Of each region. None where others cut, too.
     std::vector<Sides> sidesOf(const std::vector<CurveDrawing>& cutters) const;
     bool liesWithin(size_t number, const CurveDrawing& drawing) const;
     /// It closes, alone or with those that begin where it ends.
@@ -105,6 +119,7 @@ struct TrimCut {
     const Dag_node* m_surface;
     double m_near;  ///< in the parameters
 
+    std::unordered_multimap<size_t, UvOverlap> m_overlaps;  ///< by the first curve's number
     std::vector<UvRegion> m_slivers;  ///< beside the regions: what lies around them tells whether they stay
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
     std::vector<size_t> m_simplestFirst;
@@ -116,7 +131,3 @@ struct TrimCut {
 
 /// How far curves on the surface may end from what they are to meet, in its own space.
 double MO_trim_gap(const Dag_node* surface);
-
-/// What the curves of a stage do from then on: they bound what it has left, or would if these came there again. Clears the edges' marks.
-std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
-                                     int stage);

@@ -116,7 +116,7 @@ class TrimReplay::StageCut {
     bool isBeyondLine(const TrimCut& cut) const;
     void remember(const TrimCut& cut, const MeantRegions& meant);
     void giveIdleRoles();
-    void giveRoles(const Curves& cutters);
+    void giveRoles(const TrimCut& cut);
 
     bool isOwn(const MO_Curve_on_Surface* curve) const {
         return MO_cos_is_trim_boundary(curve) && curve->trimStage == uint32_t(m_stage - 1);
@@ -227,7 +227,7 @@ bool TrimReplay::StageCut::cutAlongCurves(const TrimPicture* last) {
     }
     m_replay.setFaces(cut.take(left));
     giveIdleRoles();
-    giveRoles(cut.curves);
+    giveRoles(cut);
     return areAllCutting;
 }
 
@@ -317,8 +317,10 @@ void TrimReplay::StageCut::giveIdleRoles() {
                 {curve, (curve->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(m_stage - 1)});
 }
 
-void TrimReplay::StageCut::giveRoles(const Curves& cutters) {
-    for (CurveRole& role : MO_trim_roles(cutters, m_replay.m_faces->ring.get(), m_stage)) {
+void TrimReplay::StageCut::giveRoles(const TrimCut& cut) {
+    std::vector<const trim_selector*> picks;
+    for (const trim_selector& pick : m_its.picks) picks.push_back(&pick);
+    for (CurveRole& role : cut.rolesAlong(m_replay.m_faces->ring.get(), picks, m_stage)) {
         if (m_isPickedAgain && !(role.flags & COS_TRIM_EDGE)) {  // what only came to it meanwhile goes
             if (!isOwn(role.curve)) continue;
             if (std::ranges::find(m_pickedAlong, role.curve) == m_pickedAlong.end())

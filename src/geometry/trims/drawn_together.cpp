@@ -31,11 +31,13 @@ bool mayGoOn(const TrimStage& stage) {
     return stage.owner == 0 && !stage.isForGood && !stage.isStencil;
 }
 
-/// Some curve of it goes on beyond what was picked. A ring that bounded nothing of that lies elsewhere, as on the far wall of a tube.
+/// Some curve of it goes on beyond what was picked, or round something that this has left. A ring that bounded nothing of that lies elsewhere,
+/// as on the far wall of a tube.
 bool leavesLines(const TrimStage& stage) {
     constexpr double kWhole = 1 - 1e-6;
-    const auto isPartlyUsed = [](const trim_selector::Edge& edge) {
+    const auto isPartlyUsed = [&](const trim_selector::Edge& edge) {
         if (edge.ranges.empty() && edge.course.isClosed()) return false;
+        if (stage.side == TrimSide::Discard && MO_trim_lies_inside(edge) == false) return true;
         double used = 0;
         for (const TrimEdgeRange& range : edge.ranges) used += range.high - range.low;
         return used < kWhole;

@@ -13,6 +13,7 @@
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
+#include "geometry/trims/window_rings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
@@ -100,7 +101,7 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
         const std::optional<size_t> curve = numberOf(edge.curve);
         if (!curve) continue;
         double agreement = 0;
-        for (const auto& [region, range] : m_stretches[*curve])
+        for (const auto& [region, range, others] : m_stretches[*curve])
             if (region == number)
                 agreement +=
                     (range.high - range.low) * (range.increasing == edge.ranges[0].increasing ? 1 : -1);
@@ -113,6 +114,7 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
             if (m_drawings->of(its[i]) == m_drawings->of(part) && MO_are_drawn_as_one(its[i], part) &&
                 std::ranges::find(its, part) == its.end())
                 its.push_back(part);
+    MO_add_rest_of_windows(m_surface, its);
     const TrimCut alone(m_surface, nullptr, std::move(its), gap);
     const std::vector<size_t> meant = alone.regionsBeside(ring);
     if (meant.empty()) return std::nullopt;
@@ -133,7 +135,7 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
             double there = 0, all = 0;
         };
         std::map<size_t, Agreement> agreements;
-        for (const auto& [region, stretch] : m_stretches[*curve]) {
+        for (const auto& [region, stretch, others] : m_stretches[*curve]) {
             const auto signOf = [&](const TrimEdgeRange& range) {
                 return range.increasing == stretch.increasing ? 1 : -1;
             };
@@ -210,10 +212,11 @@ bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t
     return std::ranges::any_of(edges, [&](const trim_selector::Edge& edge) {
         const std::optional<size_t> curve = numberOf(edge.curve);
         if (!curve || edge.ranges.empty() || edge.course.isClosed() || lengthOf(edge.ranges) >= kWhole ||
+            edge.curve->flags & COS_WINDOW_PIECE ||
             isInRing(edge.curve))  // that tells where it is, in however many parts it comes
             return false;
         Ranges taken;
-        for (const auto& [region, range] : m_stretches[*curve])
+        for (const auto& [region, range, others] : m_stretches[*curve])
             if (std::ranges::find(numbers, region) != numbers.end()) taken.push_back(range);
         return lengthOf(taken) >= kWhole;
     });

@@ -163,12 +163,13 @@ bool TrimReplay::cutTogether(std::span<HoleStage> stages) {
         }
     if (std::ranges::find(isHole, false) == isHole.end()) return false;
 
-    for (const auto& [pick, numbers] : found) cut.remember(*pick, numbers);
+    std::vector<const trim_selector*> picks;
+    for (const auto& [pick, numbers] : found) cut.remember(*pick, numbers), picks.push_back(pick);
     std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (!isHole[i]) left.push_back(i);
     setFaces(cut.take(left));
-    for (CurveRole& role : MO_trim_roles(cut.curves, m_faces->ring.get(), 1)) {
+    for (CurveRole& role : cut.rolesAlong(m_faces->ring.get(), picks, 1)) {
         role.trimStage = role.curve->trimStage;
         roles.push_back(role);
     }

@@ -28,7 +28,7 @@ Point placeOn(const Dag_node* surface, const std::array<double, 2>& uv) {
     return Point(at);
 }
 
-/// All that one command draws: its curves may come in other parts than before, and run the other way.
+/// All that is drawn as one: its curves may come in other parts than before, and run the other way.
 class Drawing {
  public:
     void add(const CurveAsTrimmed& curve) {
@@ -90,10 +90,14 @@ class Drawing {
     double m_length = 0;
 };
 
-std::map<const MO_Command*, Drawing> drawingsOf(const std::vector<CurveAsTrimmed>& curves) {
-    std::map<const MO_Command*, Drawing> drawings;
-    for (const CurveAsTrimmed& curve : curves) drawings[curve.drawer].add(curve);
+std::map<DrawnAs, Drawing> drawingsOf(const std::vector<CurveAsTrimmed>& curves) {
+    std::map<DrawnAs, Drawing> drawings;
+    for (const CurveAsTrimmed& curve : curves) drawings[curve.drawing].add(curve);
     return drawings;
+}
+DrawnAs drawnAs(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
+    const auto [drawer, source] = drawings.of(curve);
+    return source ? DrawnAs{drawer, source->node, source->place} : DrawnAs{drawer};
 }
 
 /// It has the shape and the parameters that it had.
@@ -111,11 +115,12 @@ bool isGroundAsTrimmed(const Dag_node* surface, const std::vector<CurveAsTrimmed
 
 static std::optional<std::vector<CurveAsTrimmed>> curvesOn(const Dag_node* surface) {
     std::vector<CurveAsTrimmed> curves;
+    CurveDrawings drawings;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         if (MO_cos_is_internal(curve) || !curve->spline || DAG_is_curve_waiting(curve)) continue;
         if (curves.size() == kMost) return std::nullopt;
-        CurveAsTrimmed& its =
-            curves.emplace_back(MO_cos_drawer(curve), MO_cos_inside(curve), MO_places_along(*curve->spline));
+        CurveAsTrimmed& its = curves.emplace_back(drawnAs(curve, drawings), MO_cos_inside(curve),
+                                                  MO_places_along(*curve->spline));
         for (const auto& uv : its.parameters) its.places.push_back(placeOn(surface, uv));
     }
     return curves;
@@ -142,8 +147,8 @@ std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* su
     auto now = drawingsOf(*present);
     auto former = drawingsOf(before.curves);
     if (now.size() < former.size()) return wereLeft;  // one has left
-    for (auto& [drawer, its] : now)
-        if (!former.contains(drawer) || !its.follow(former.at(drawer)) || !former.at(drawer).follow(its))
+    for (auto& [drawing, its] : now)
+        if (!former.contains(drawing) || !its.follow(former.at(drawing)) || !former.at(drawing).follow(its))
             return wereLeft;
     const auto isLeftAlone = [&](const Point& place) {
         return std::ranges::none_of(now, [&](const auto& its) {

@@ -2,6 +2,8 @@
 // tell, which may be cut off elsewhere by now, or come in other parts.
 #pragma once
 #include <array>
+#include <compare>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -14,9 +16,16 @@ struct Dag_node;
 struct MO_Command;
 struct TrimCut;
 
+/// What a command draws from one of its inputs, or from those that close a ring together. Only compared: both may have gone.
+struct DrawnAs {
+    const MO_Command* drawer = nullptr;
+    std::array<uint32_t, 4> source{};  ///< its identifier
+    uint64_t place = 0;                ///< see `DrawnSource`
+    auto operator<=>(const DrawnAs&) const = default;
+};
 /// How the curves on a surface ran when it was trimmed.
 struct CurveAsTrimmed {
-    const MO_Command* drawer;  ///< only compared: it may have gone
+    DrawnAs drawing;
     CosInside inside;
     std::vector<std::array<double, 2>> parameters;
     std::vector<qxLinear::Point> places;  ///< the same on the surface

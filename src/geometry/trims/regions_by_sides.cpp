@@ -39,7 +39,8 @@ std::optional<std::vector<bool>> TrimCut::regionsOnSidesOf(const std::vector<tri
 
 std::vector<TrimCut::Sides> TrimCut::sidesOf(const std::vector<CurveDrawing>& cutters) const {
     struct Step {
-        size_t to, over;
+        size_t to;
+        std::vector<size_t> over;  ///< cutters: several where these run along each other
     };
     struct Beside {
         size_t region, cutter;
@@ -47,17 +48,20 @@ std::vector<TrimCut::Sides> TrimCut::sidesOf(const std::vector<CurveDrawing>& cu
     };
     std::vector<std::vector<Step>> steps(regions.size());
     std::vector<Beside> known;
-    for (size_t i = 0; i < curves.size(); ++i) {
-        const size_t cutter = std::ranges::find(cutters, m_drawings->of(curves[i])) - cutters.begin();
-        const CosInside inside = MO_cos_inside(curves[i]);
-        if (cutter == cutters.size() || inside == CosInside::Unknown) return {};
+    std::vector<size_t> cutterOf;  // of each curve
+    for (const MO_Curve_on_Surface* curve : curves) {
+        cutterOf.push_back(std::ranges::find(cutters, m_drawings->of(curve)) - cutters.begin());
+        if (cutterOf.back() == cutters.size() || MO_cos_inside(curve) == CosInside::Unknown) return {};
+    }
+    for (size_t i = 0; i < curves.size(); ++i)
         for (const Stretch& its : m_stretches[i]) {
-            known.push_back({its.region, cutter, its.range.increasing == (inside == CosInside::Left)});
+            known.push_back({its.region, cutterOf[i], liesInside(i, its.range)});
+            std::vector<size_t> over{cutterOf[i]};
+            for (const Side& other : its.others) over.push_back(cutterOf[other.curve]);
             for (const Stretch& other : m_stretches[i])
                 if (its.range.increasing != other.range.increasing && common(its.range, other.range) > 0)
-                    steps[its.region].push_back({other.region, cutter});
+                    steps[its.region].push_back({other.region, over});
         }
-    }
     std::vector<Sides> sides(regions.size());
     for (size_t first = 0; first < regions.size(); ++first) {
         if (!sides[first].empty()) continue;
@@ -67,7 +71,7 @@ std::vector<TrimCut::Sides> TrimCut::sidesOf(const std::vector<CurveDrawing>& cu
         for (size_t next = 0; next < together.size(); ++next)
             for (const auto& [to, over] : steps[together[next]]) {
                 Sides there = sides[together[next]];
-                there[over].flip();
+                for (const size_t cutter : over) there[cutter].flip();
                 if (sides[to].empty())
                     together.push_back(to), sides[to] = std::move(there);
                 else if (sides[to] != there)

@@ -5,6 +5,7 @@
 #include <map>
 #include <numeric>
 #include <ranges>
+#include <set>
 #include <utility>
 
 #include "commands/trim/drawers.h"
@@ -12,6 +13,7 @@
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
+#include "geometry/trims/window_rings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
@@ -55,6 +57,8 @@ class TrimCut::Memory {
     Memory(const TrimCut& cut, trim_selector& selector, const std::vector<size_t>& numbers)
         : m_cut(cut), m_selector(selector), m_numbers(numbers), m_areMeant(cut.regions.size(), false) {
         for (const size_t i : numbers) m_areMeant[i] = true;
+        for (const trim_selector::Edge& edge : selector.edges)
+            if (!edge.ranges.empty()) m_known.insert(edge.curve);
     }
 
     const std::vector<bool>& areMeant() const { return m_areMeant; }
@@ -62,10 +66,14 @@ class TrimCut::Memory {
     void noteStretches(size_t curve, bool isNew);
     /// What else was drawn with these curves.
     void noteDrawings();
+    /// A window that is drawn in pieces may have sides along older holes, or along a border.
+    void noteIdleSides();
     /// Regions that none of its curves bounds lie among them, and aren't meant.
     bool sparesIslands() const;
 
  private:
+    bool tellsBefore(const Side& a, const Side& b) const;
+    bool isToldByOthers(size_t curve, const Stretch& stretch) const;
     Ranges stretchesOfThese(size_t curve) const;
     Ranges stretchesOfOthers(size_t curve) const;
     Ranges withCovered(size_t curve, const Ranges& ranges) const;
@@ -75,32 +83,64 @@ class TrimCut::Memory {
     const TrimCut& m_cut;
     trim_selector& m_selector;
     const std::vector<size_t>& m_numbers;
-    std::vector<bool> m_areMeant;  ///< of all regions
+    std::vector<bool> m_areMeant;                  ///< of all regions
+    std::set<const MO_Curve_on_Surface*> m_known;  ///< that they lay along before
 };
 
+/// Where several curves run along each other, each region lies along one of them, as if there were a gap between windows side by side, and
+/// round a small one that comes to the rim of a large one. Lines enclose nothing, and tell as much as the window beside them.
+bool TrimCut::Memory::tellsBefore(const Side& a, const Side& b) const {
+    const MO_Curve_on_Surface *const first = m_cut.curves[a.curve], *const second = m_cut.curves[b.curve];
+    if (m_known.contains(first) != m_known.contains(second)) return m_known.contains(first);
+    if (a.isInside != b.isInside) return a.isInside;
+    if (MO_cos_inside(first) == CosInside::Unknown || MO_cos_inside(second) == CosInside::Unknown)
+        return false;
+    const auto sizeOf = [](const Side& its, const MO_Curve_on_Surface* curve) {
+        const zq_mmbox& box = *zq_box(curve->spline);
+        return std::pair(std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1]), its.curve);
+    };
+    return (sizeOf(a, first) < sizeOf(b, second)) == a.isInside;
+}
+
+bool TrimCut::Memory::isToldByOthers(size_t curve, const Stretch& stretch) const {
+    return std::ranges::any_of(stretch.others, [&, own = Side{curve, m_cut.liesInside(curve, stretch.range)}](
+                                                   const Side& other) { return tellsBefore(other, own); });
+}
+
 Ranges TrimCut::Memory::stretchesOfThese(size_t curve) const {
-    std::map<std::pair<double, double>, int> sides;  // what lies between two of them doesn't bound them
-    for (const auto& [region, range] : m_cut.m_stretches[curve])
-        if (m_areMeant[region]) sides[{range.low, range.high}] += range.increasing ? 1 : -1;
+    struct Bound {
+        int side = 0;  // what lies between two of them doesn't bound them
+        bool isToldByOthers = true;
+    };
+    std::map<std::pair<double, double>, Bound> bounds;
+    for (const Stretch& its : m_cut.m_stretches[curve]) {
+        if (!m_areMeant[its.region]) continue;
+        Bound& bound = bounds[{its.range.low, its.range.high}];
+        bound.side += its.range.increasing ? 1 : -1;
+        bound.isToldByOthers &= isToldByOthers(curve, its);
+    }
     Ranges ranges;
-    for (const auto& [range, side] : sides)
-        if (side != 0) ranges.push_back({range.first, range.second, side > 0});
+    for (const auto& [range, bound] : bounds)
+        if (bound.side != 0 && !bound.isToldByOthers)
+            ranges.push_back({range.first, range.second, bound.side > 0});
     leaveOutSpecks(ranges);
     return ranges;
 }
 
 Ranges TrimCut::Memory::stretchesOfOthers(size_t curve) const {
     Ranges ranges;
-    for (const auto& [region, range] : m_cut.m_stretches[curve])
-        if (!m_areMeant[region]) ranges.push_back(range);
+    for (const Stretch& its : m_cut.m_stretches[curve])
+        if (!m_areMeant[its.region]) ranges.push_back(its.range);
     return ranges;
 }
 
 /// They lie on that side also of what is covered by now, but for where another curve that runs there has others.
 Ranges TrimCut::Memory::withCovered(size_t curve, const Ranges& ranges) const {
     const bool isLeft = ranges[0].increasing;
-    Ranges taken = stretchesOfOthers(curve), all = taken;
-    all.insert(all.end(), ranges.begin(), ranges.end());
+    Ranges taken, all = ranges;
+    for (const Stretch& its : m_cut.m_stretches[curve])
+        (m_areMeant[its.region] == isToldByOthers(curve, its) ? taken : all).push_back(its.range);
+    all.insert(all.end(), taken.begin(), taken.end());
     std::ranges::copy_if(
         rest(isLeft, std::move(all)), std::back_inserter(taken),
         [&](const TrimEdgeRange& gap) { return m_cut.liesBesideOthers(curve, gap, m_areMeant); });
@@ -130,6 +170,25 @@ void TrimCut::Memory::noteDrawings() {
     MO_trim_follow_drawings(m_selector, m_cut.curves, *m_cut.m_drawings, m_cut.m_courses, true);
     for (size_t i = known; i < edges.size(); ++i)
         if (!mayBeBeside(edges[i], known)) edges[i].ranges.clear();
+}
+
+void TrimCut::Memory::noteIdleSides() {
+    std::vector<MO_Curve_on_Surface*> idle = m_cut.idleCurves(), pieces;
+    std::erase_if(idle, [](const auto* curve) { return !(curve->flags & COS_WINDOW_PIECE); });
+    for (const trim_selector::Edge& edge : m_selector.edges) {
+        if (MO_trim_lies_inside(edge) == true && edge.curve->flags & COS_WINDOW_PIECE)
+            pieces.push_back(edge.curve);
+        std::erase(idle, edge.curve);
+    }
+    if (idle.empty() || pieces.empty()) return;
+    const size_t known = pieces.size();
+    pieces.insert(pieces.end(), idle.begin(), idle.end());
+    for (const auto& ring : MO_rings_of_pieces(pieces)) {
+        const auto isIn = [&](const auto* curve) { return std::ranges::find(ring, curve) != ring.end(); };
+        if (std::any_of(pieces.begin(), pieces.begin() + std::ptrdiff_t(known), isIn))
+            for (MO_Curve_on_Surface* side : idle)
+                if (isIn(side)) m_selector.edges.push_back(MO_trim_edge_beside(side, true));
+    }
 }
 
 /// They may come to lie along a curve that was drawn with the `known` first ones.
@@ -195,6 +254,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     MO_trim_leave_other_walls(selector);
     if (!isNew) return;
     memory.noteDrawings();
+    memory.noteIdleSides();
     selector.sparesOthers = sparesOthers(selector, memory.areMeant());
     MO_trim_pick_among(selector, idleCurves());
     selector.sparesIslands = selector.sparesIslands || memory.sparesIslands();

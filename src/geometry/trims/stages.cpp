@@ -83,7 +83,9 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
     }
     if (!picks.all.empty()) made.stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(asPicked));
     made.left = cut.take(staying);
-    made.roles = MO_trim_roles(cut.curves, made.left.get(), number);
+    std::vector<const trim_selector*> picked;
+    for (const trim_selector& pick : made.stage.picks) picked.push_back(&pick);
+    made.roles = cut.rolesAlong(made.left.get(), picked, number);
     return made;
 }
 

@@ -1,0 +1,167 @@
+#include "geometry/trims/window_rings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <span>
+#include <utility>
+
+#include "geometry/trims/loose_ends.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+using Curves = std::vector<MO_Curve_on_Surface*>;
+
+/// Whoever walks along curves, and turns left wherever he can, goes round what they enclose. Where he comes to a place again, that is a ring
+/// by itself.
+class RingWalk {
+ public:
+    RingWalk(const Curves& open, const Curves& closed) : m_curves(open), m_open(open.size()) {
+        constexpr double kNear = 0.01;  // of the shortest one
+        m_curves.insert(m_curves.end(), closed.begin(), closed.end());
+        m_areGone.assign(2 * m_curves.size(), false);
+        for (const MO_Curve_on_Surface* curve : m_curves) {
+            const UvEnds& its = m_ends.emplace_back(MO_uv_ends_of(*curve->spline));
+            m_near = std::min(m_near, kNear * std::hypot(its[1][0] - its[0][0], its[1][1] - its[0][1]));
+        }
+        for (size_t i = 0; i < m_curves.size(); ++i)
+            for (const bool isBack : {false, true}) m_starts.emplace(m_ends[i][isBack][0], Way{i, isBack});
+    }
+
+    std::vector<Curves> rings() {
+        for (size_t i = 0; i < m_open; ++i)
+            for (const bool isBack : {false, true})
+                if (mayGo({i, isBack})) goFrom({i, isBack});
+        return std::move(m_rings);
+    }
+
+ private:
+    struct Way {
+        size_t curve;
+        bool isBack;
+    };
+    const nurbs::UvPoint& endOf(const Way& way, bool isLast) const {
+        return m_ends[way.curve][way.isBack != isLast];
+    }
+    bool areOne(const nurbs::UvPoint& a, const nurbs::UvPoint& b) const {
+        return std::hypot(a[0] - b[0], a[1] - b[1]) <= m_near;
+    }
+    /// What a curve is known to enclose lies to the left.
+    bool mayGo(const Way& way) const {
+        const CosInside inside = MO_cos_inside(m_curves[way.curve]);
+        const bool isRound = inside == CosInside::Unknown ||
+                             way.isBack == ((inside == CosInside::Right) == (way.curve < m_open));
+        return isRound && !m_areGone[2 * way.curve + way.isBack];
+    }
+
+    void goFrom(const Way& first) {
+        std::vector<Way> links;
+        for (std::optional<Way> way = first; way;) {
+            m_areGone[2 * way->curve + way->isBack] = true;
+            links.push_back(*way);
+            const auto start = std::ranges::find_if(
+                links, [&](const Way& its) { return areOne(endOf(its, false), endOf(links.back(), true)); });
+            if (start != links.end()) {
+                addRing({start, links.end()});
+                links.erase(start, links.end());
+            }
+            way.reset();
+            while (!way && !links.empty())
+                if (way = after(links.back()); !way) links.pop_back();
+        }
+    }
+
+    /// The first one clockwise from where this one came in.
+    std::optional<Way> after(const Way& last) const {
+        constexpr double kSame = 1e-3;  // the side of another window leads back there
+        const double back = angleOf({last.curve, !last.isBack});
+        std::optional<Way> next;
+        double least = HUGE_VAL;
+        const nurbs::UvPoint& place = endOf(last, true);
+        for (auto its = m_starts.lower_bound(place[0] - m_near);
+             its != m_starts.end() && its->first <= place[0] + m_near; ++its) {
+            const Way& way = its->second;
+            if (way.curve == last.curve || !mayGo(way) || !areOne(endOf(way, false), place)) continue;
+            double turn = std::remainder(back - angleOf(way), 2 * M_PI);
+            if (turn < kSame) turn += 2 * M_PI;
+            if (turn < least) least = turn, next = way;
+        }
+        return next;
+    }
+    double angleOf(const Way& way) const {
+        constexpr double kBeside = 0.01;
+        const zq_spline& its = *m_curves[way.curve]->spline;
+        double at[4] = {};
+        zq_eval_bs_0(std::lerp(its.start(), its.end(), way.isBack ? 1 - kBeside : kBeside), &its, at);
+        return std::atan2(at[1] - endOf(way, false)[1], at[0] - endOf(way, false)[0]);
+    }
+
+    void addRing(std::span<const Way> links) {
+        double area = 0;
+        bool isAnyOpen = false;
+        Curves ring;
+        for (const Way& way : links) {
+            const zq_spline& its = *m_curves[way.curve]->spline;
+            const int steps = 8 * its.spans;
+            nurbs::UvPoint from = endOf(way, false);
+            for (int i = 1; i <= steps; ++i) {
+                const double share = static_cast<double>(i) / steps;
+                double to[4] = {};
+                zq_eval_bs_0(std::lerp(its.start(), its.end(), way.isBack ? 1 - share : share), &its, to);
+                area += from[0] * to[1] - from[1] * to[0];
+                from = {to[0], to[1]};
+            }
+            ring.push_back(m_curves[way.curve]);
+            isAnyOpen |= way.curve < m_open;
+        }
+        if (area > 0 && ring.size() > 1 && isAnyOpen) m_rings.push_back(std::move(ring));
+    }
+
+    Curves m_curves;
+    const size_t m_open;  ///< so many of them, then the closed ones
+    std::vector<UvEnds> m_ends;
+    std::multimap<double, Way> m_starts;  ///< by where they start in u
+    double m_near = HUGE_VAL;
+    std::vector<bool> m_areGone;  ///< of each curve: forwards, and back
+    std::vector<Curves> m_rings;
+};
+
+}  // namespace
+
+std::vector<Curves> MO_rings_of_pieces(const Curves& open, const Curves& closed) {
+    return RingWalk(open, closed).rings();
+}
+
+void MO_add_rest_of_windows(const Dag_node* surface, Curves& curves) {
+    const auto isPiece = [](const MO_Curve_on_Surface* curve) {
+        return curve->flags & COS_WINDOW_PIECE && curve->surfaceNode && !DAG_is_curve_waiting(curve) &&
+               !DAG_stays_curve_behind(curve);
+    };
+    const auto isIn = [](const Curves& all, const MO_Curve_on_Surface* curve) {
+        return std::ranges::find(all, curve) != all.end();
+    };
+    Curves pieces, others;
+    std::ranges::copy_if(curves, std::back_inserter(pieces), isPiece);
+    if (pieces.empty()) return;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (isPiece(curve) && !isIn(pieces, curve)) others.push_back(curve);
+    const EndsOnSurface ends(*DAG_get_zq_surface(surface));
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const UvEnds its = MO_uv_ends_of(*pieces[i]->spline);
+        const auto next = std::ranges::stable_partition(others, [&](const MO_Curve_on_Surface* other) {
+            return !ends.doMeet(its, MO_uv_ends_of(*other->spline));
+        });
+        pieces.insert(pieces.end(), next.begin(), next.end());
+        others.erase(next.begin(), next.end());
+    }
+    for (const Curves& ring : MO_rings_of_pieces(pieces))
+        if (std::ranges::any_of(ring, [&](const auto* piece) { return isIn(curves, piece); }))
+            for (MO_Curve_on_Surface* piece : ring)
+                if (!isIn(curves, piece)) curves.push_back(piece);
+}

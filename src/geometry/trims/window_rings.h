@@ -1,0 +1,13 @@
+// Windows that are drawn in pieces: which curves on a surface close rings end to end.
+#pragma once
+#include <vector>
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+
+/// Each ring goes round one window, also where several have corners and sides in common. Those that have `closed` one already may close
+/// another with these, on their other side. None of closed ones alone.
+std::vector<std::vector<MO_Curve_on_Surface*>> MO_rings_of_pieces(
+    const std::vector<MO_Curve_on_Surface*>& open, const std::vector<MO_Curve_on_Surface*>& closed = {});
+/// Of each window that some of the curves are pieces of, the others: commands of their own may have drawn them.
+void MO_add_rest_of_windows(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves);
