@@ -5,7 +5,7 @@
 
 #include "commands/surfaces/met_surfaces.h"
 
-/// Of each surface, `bodies` has the number of its own, or `DrawnOnEach::kNoWindow`. Those that come into another one are told what is left of
-/// them outside.
+/// Of each surface, `bodies` has the number of its own, or `DrawnOnEach::kNoWindow`. Surfaces that come into another body are told what is
+/// left of them outside.
 void MO_tell_what_bounds_group(std::vector<MetSurface>& surfaces, const std::vector<size_t>& bodies,
                                double tolerance);
