@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "nurbs/curves/conics.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "united_bodies.h"
 
 namespace {
@@ -207,6 +209,58 @@ TEST_F(GroupedBodies, HaveAPieceBackThatAnEarlierCutHasParted) {
                 gone += (15 + std::sqrt(std::max(0., kTube * kTube - beside * beside))) * kStep * kStep;
             }
         EXPECT_NEAR(volumes(), 72000 + M_PI * M_PI * kRing * kTube * kTube - gone, 5) << by;
+    }
+}
+
+/// Three pins as wide as each other cross in one place. The first two lie in a group, and nobody has cut them there: the third one ends where
+/// it comes into either of them.
+TEST_F(GroupedBodies, MayCrossWithoutBeingCutThere) {
+    struct Case {
+        const char* name;
+        Point first, second, third;  ///< how they run
+        double gone;                 ///< of the third one's wall, in squares of the radius
+    };
+    constexpr double kRadius = 8, kLong = 60;
+    const double slant = std::atan(0.5) / 2;
+    for (const Case& its :
+         {Case{"in one plane", {1, 0, 0}, {0, 1, 0}, {-1, 1, 0}, 8 * (1 + std::sqrt(2.))},
+          Case{"across both", {1, -2, 0}, {0, 1, 0}, {0, 0, 1}, 8 * (std::sin(slant) + std::cos(slant))}}) {
+        SCOPED_TRACE(its.name);
+        const auto end = [](const Point& way, double far) {
+            return Point() + far / qxLinear::Vector(way).length() * qxLinear::Vector(way);
+        };
+        const auto pin = [&](const Point& way) {
+            Dag_node* const group = make("pin");
+            const Point from = end(way, -kLong), to = end(way, kLong);
+            DAG_group_general(group, draw(zq_srf_cyl(from.data(), to.data(), kRadius)), true, true);
+            for (const Point& middle : {from, to}) {
+                face({}, {zq_bs_cir_CrN(middle.data(), kRadius, way.data())});
+                DAG_group_general(group, faces.back(), true, true);
+            }
+            return group;
+        };
+        const auto in = [&](const Point& way) -> Solid {
+            const qxLinear::Vector along(end(way, 1));
+            return [=](const Point& at) { return cross(qxLinear::Vector(at), along).length() - kRadius; };
+        };
+        Dag_node *const first = pin(its.first), *const second = pin(its.second),
+                        *const third = pin(its.third), *const both = make("both");
+        for (Dag_node* const each : {first, second}) DAG_group_general(both, each, true, true);
+        meet(both, third);
+        Dag_node* const wall = childrenOf(third)[0];
+        for (Dag_node* const each : {first, second}) cutAtOnce(childrenOf(each)[0], in(its.third));
+        cutAtOnce(wall, [&](const Point& at) { return std::min(in(its.first)(at), in(its.second)(at)); });
+        MSG_send_update();
+        for (const double up : {0., 3., 0.}) {
+            edit([&] { moveTo(third, {0, up / 2, up}); });
+            if (up > 0) continue;
+            double area = 0;
+            zq_for_ring(DAG_get_first_trim_region(wall),
+                        [&](const zq_face* left) { area += zq_mp_area_fac(left, 1e-6); });
+            EXPECT_NEAR(area, 4 * M_PI * kRadius * kLong - its.gone * kRadius * kRadius, 1);
+        }
+        TearDown(), SetUp();
+        faces.clear();
     }
 }
 

@@ -284,6 +284,30 @@ TEST_F(UnitedBodies, StayClosedWhereverALeaningSheetHalvesThem) {
     }
 }
 
+/// It has cut the step's face, comes to lie in that, and moves on.
+TEST_F(UnitedBodies, AreHalvedWhereASheetHasLainInAFace) {
+    prism({{0, 0, 0}, {100, 0, 0}, {100, 20, 0}, {50, 20, 0}, {50, 40, 0}, {0, 40, 0}}, 30);
+    Dag_node* const stepped = make("stepped");
+    for (Dag_node* const each : faces) DAG_group_general(stepped, each, true, true);
+    const Solid inside = [](const Point& at) {
+        return std::max({-at[0], -at[1], -at[2], at[0] - 100, at[1] - (at[0] < 50 ? 40 : 20), at[2] - 30});
+    };
+    const double corner[] = {75, -150, -50}, along[] = {75, 150, -50}, up[] = {75, -150, 80};
+    Dag_node* const sheet = draw(zq_srf_pln(corner, along, up));
+    meet(sheet, stepped);
+    cut(stepped, [](const Point& at) { return 75 - at[0]; }), cut(sheet, inside, false);
+    EXPECT_NEAR(volume(), 75000, 0.1);
+    for (const double height : {20., 19., 30., 20., 10.}) {
+        edit([&] {
+            DagTransform transform = DAG_transform_get(sheet);
+            transform.rotation[2] = 90;
+            DAG_transform_set(sheet, transform);
+            moveTo(sheet, {0, height - 75, 0});
+        });
+        EXPECT_NEAR(volume(), 3000 * std::min(height, 20.) + 1500 * std::max(height - 20, 0.), 0.1) << height;
+    }
+}
+
 /// Only one of its walls was cut, so the sheet is no knife for all of it.
 TEST_F(UnitedBodies, KeepFacesWholeBesideThoseThatWereLeftSo) {
     const double corner[] = {-200, -10, -240}, along[] = {300, -10, 260}, aside[] = {-200, 70, -240};

@@ -17,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "shapes/patchworks/open_edges.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -32,20 +33,20 @@ struct Sheet {
 };
 
 /// Who looks out of something meets an even number of sheets.
-bool looksInside(const Point& from, const Vector& way, const std::vector<Sheet>& sheets) {
+bool looksInside(const Point& from, const Vector& way, const std::vector<const Sheet*>& sheets) {
     const double own = 10 * ZQ_tol_dist;  // where it looks from
     size_t met = 0;
     std::vector<ZqRayHit> hits;
-    for (const Sheet& sheet : sheets)
-        if (zq_is_box_on_ray(zq_box(&sheet.surface), from.data(), way.data(), ZQ_tol_dist) &&
-            zq_x_ray_srf_eps(from.data(), way.data(), &sheet.surface, 1, ZQ_tol_dist, &hits) == 0)
+    for (const Sheet* const sheet : sheets)
+        if (zq_is_box_on_ray(zq_box(&sheet->surface), from.data(), way.data(), ZQ_tol_dist) &&
+            zq_x_ray_srf_eps(from.data(), way.data(), &sheet->surface, 1, ZQ_tol_dist, &hits) == 0)
             met += std::ranges::count_if(
-                hits, [&](const ZqRayHit& hit) { return hit.t > own && sheet.holds(hit.uv[0], hit.uv[1]); });
+                hits, [&](const ZqRayHit& hit) { return hit.t > own && sheet->holds(hit.uv[0], hit.uv[1]); });
     return met % 2 == 1;
 }
 
 /// Positive where its normals lead outwards, negative where inwards, and 0 where it encloses nothing.
-int facesOutwards(const Sheet& sheet, const std::vector<Sheet>& all) {
+int facesOutwards(const Sheet& sheet, const std::vector<const Sheet*>& all) {
     // No halves or thirds: there the others may be divided.
     constexpr double kPlaces[][2] = {{0.37, 0.59}, {0.71, 0.23}, {0.19, 0.83}};
     int sum = 0;
@@ -75,6 +76,16 @@ struct JoinedSheets {
     std::vector<ZqOwned<zq_shell>> shells;
 };
 
+/// Closed bodies that cross have each an inside of its own. One that lies in another one is a hollow of that.
+bool doCross(const zq_shell& a, const zq_shell& b, double together) {
+    if (zq_n_sh_null_twin(&a, 1) != 0 || zq_n_sh_null_twin(&b, 1) != 0) return false;
+    const std::vector<zq_face*> others = zq_ring_members<zq_face>(b.first);
+    return zq_find_in_ring(a.first, [&](const zq_face* its) {
+               return std::ranges::any_of(
+                   others, [&](const zq_face* other) { return MS_run_through(*its, *other, together); });
+           }) != nullptr;
+}
+
 }  // namespace
 
 std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces,
@@ -92,7 +103,14 @@ std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces
             return all;
         };
         int outwards = sum([&](size_t i) { return known[i] ? (*known[i] ? -1 : 1) : 0; });
-        if (outwards == 0) outwards = sum([&](size_t i) { return facesOutwards(sheets[i], sheets); });
+        if (outwards == 0) {
+            std::vector<const Sheet*> around;
+            for (const auto& other : shells)
+                if (&other == &shell || !doCross(*shell, *other, together))
+                    zq_for_ring(other->first,
+                                [&](const zq_face* face) { around.push_back(&sheets[numbers.at(face)]); });
+            outwards = sum([&](size_t i) { return facesOutwards(sheets[i], around); });
+        }
         zq_for_ring(shell->first, [&](const zq_face* face) {
             const size_t i = numbers.at(face);
             areInwards[i] = known[i].value_or((face->flipNormal != 0) != (outwards < 0));

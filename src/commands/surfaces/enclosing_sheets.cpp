@@ -25,7 +25,7 @@ EnclosingSheets EnclosingSheets::among(const std::vector<MetSurface>& surfaces, 
             has(surface.its.node) ? std::optional(turned.has(surface.its.node) != surface.isTurned)
                                   : std::nullopt;
         firsts.push_back(faces.size());
-        for (ZqOwnedFaces& face : MO_faces_in_world(surface)) {
+        for (ZqOwnedFaces& face : MO_faces_in_world(surface, surface.faces.get())) {
             faces.push_back(owned.emplace_back(std::move(face)).get());
             areKnown.push_back(isInwards);
         }

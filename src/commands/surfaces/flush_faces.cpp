@@ -201,6 +201,15 @@ void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const 
     leaveOutIdle(first, target.faces, tolerance);
 }
 
+void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance) {
+    const std::optional<CutPart> part = body.uncut.formerOf(body.drawn).cutOff;
+    if (!part) return;
+    const bool isBehindGone = part->isInsideGone();  // whichever way the face looks
+    for (const auto& [inTarget, inFirst] : pairs)
+        body.faces[isTarget ? inTarget : inFirst].flush = {
+            .tolerance = tolerance, .isLarger = !isBehindGone, .areUnited = isBehindGone};
+}
+
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,
                            std::vector<int32_t>& counts) {
     std::unordered_set<const Dag_node*> going(uncut.inside.begin(), uncut.inside.end());

@@ -22,6 +22,9 @@ struct MetBody {
 void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
                              double tolerance, FlushChoice& choice);
 
+/// A sheet that halves the body may come to lie in one of its faces: that lies a hair beyond the sheet then, which closes what is left.
+void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance);
+
 /// While faces are flush, users see lines on both, and need those on one of them. The other one is as good as never met once they part.
 /// `counts` are as in `DrawnOnEach`. Its lines go to the end, and so many come before them.
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

@@ -12,6 +12,7 @@
 #include "commands/surfaces/cut_as_meant.h"
 #include "commands/surfaces/drawn_on_each.h"
 #include "commands/surfaces/flush_faces.h"
+#include "commands/surfaces/group_bounds.h"
 #include "commands/surfaces/left_open.h"
 #include "commands/surfaces/meant_parts.h"
 #include "commands/surfaces/met_surfaces.h"
@@ -157,10 +158,11 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
             }
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-                const auto inB = MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside);
-                std::vector<CurveStretch> inA;
-                if ((options.isOnBoth || b.isCopy()) && b.its.node)
-                    inA = MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside);
+                std::vector<CurveStretch> inA, inB;
+                if (!b.cutsNothing())
+                    inB = MO_meeting_within_faces(nullptr, its, b.cutting(), others, beside);
+                if ((options.isOnBoth || b.isCopy()) && b.its.node && !a.cutsNothing())
+                    inA = MO_meeting_within_faces(a.cutting(), its, nullptr, others, beside);
                 const auto onlyTouches = [&](const auto& parts, const zq_spline& line, const MetSurface& on) {
                     return options.areBodies && !parts.empty() &&
                            std::ranges::all_of(parts, [&](const CurveStretch& part) {
@@ -489,7 +491,12 @@ int Intersect::run() {
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !above.hasCome, together);
     if ((isOnBoth || areCopies) && below.isGroup())
         targetSheets.turnTogether(below.surfaces, !below.hasCome, together);
-    for (Side* const its : {&below, &above}) MO_let_bodies_enclose(its->surfaces);
+    for (Side* const its : {&below, &above}) {
+        MO_let_bodies_enclose(its->surfaces);
+        if (its->isGroup())
+            MO_tell_what_bounds_group(its->surfaces,
+                                      its->sheets.windowsOf(its->surfaces, its->surfaces.size()), tolerance);
+    }
     const bool areBodies = isOnBoth && !plane && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();
@@ -506,6 +513,11 @@ int Intersect::run() {
                                 {above.surfaces, onFirst, uncutFirst, above.meant}, flush, tolerance,
                                 flushChoice);
     }
+    const bool isTargetHalved = below.doesEnclose();
+    if (isOnBoth && !plane && isTargetHalved != above.doesEnclose())
+        MO_leave_faces_to_sheet(isTargetHalved ? MetBody{below.surfaces, onTarget, uncutTarget, below.meant}
+                                               : MetBody{above.surfaces, onFirst, uncutFirst, above.meant},
+                                isTargetHalved, flush, tolerance);
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     };

@@ -48,10 +48,10 @@ void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces) {
         if (its.isAlone) its.isTurned = MO_faces_inwards(*its.its.surface).value_or(its.isTurned);
 }
 
-std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {
+std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground, const zq_face* its) {
     std::vector<ZqOwnedFaces> faces;
     zq_surface* const surface = ground.its.surface.get();
-    zq_for_ring(ground.faces.get(), [&](const zq_face* face) {
+    zq_for_ring(its, [&](const zq_face* face) {
         faces.emplace_back(zq_face_copy(face));
         TR_setFaceSurface(faces.back().get(), surface);
         TR_forget_space_curves(faces.back().get());
@@ -219,7 +219,7 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
         return zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&at, &m_around, 3);
     };
     Place beside;
-    for (const ZqOwnedFaces& faces : MO_faces_in_world(ground))
+    for (const ZqOwnedFaces& faces : MO_faces_in_world(ground, ground.faces.get()))
         for (const Point& place : placesOn(*faces)) {
             std::optional<bool> isHereBehind = isBehind(ground, place, isLarger, beside.cutter);
             if (isBeyondAll(place)) isHereBehind = false;
@@ -323,14 +323,15 @@ static void turnAtPole(const zq_surface& surface, const Point& place, double* at
 
 bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
     const MetSurface& cutter = m_cutters[number];
-    if (!cutter.faces) {
+    if (cutter.cutsNothing()) return false;
+    if (!cutter.cutting()) {
         if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
         turnAtPole(*cutter.its.surface, place, at);
         return true;
     }
     std::vector<WorldFace>& faces = m_faces[number];
     if (faces.empty())
-        for (ZqOwnedFaces& face : MO_faces_in_world(cutter)) {
+        for (ZqOwnedFaces& face : MO_faces_in_world(cutter, cutter.cutting())) {
             nurbs::FaceSearch search(*face);
             faces.push_back({std::move(face), std::move(search)});
         }
@@ -410,7 +411,7 @@ std::vector<size_t> MO_bodies_among(const std::vector<MetSurface>& surfaces, dou
     std::vector<const zq_face*> faces;
     std::vector<size_t> numbers, bodies;
     for (size_t i = 0; i < surfaces.size(); ++i)
-        for (ZqOwnedFaces& face : MO_faces_in_world(surfaces[i])) {
+        for (ZqOwnedFaces& face : MO_faces_in_world(surfaces[i], surfaces[i].faces.get())) {
             faces.push_back(owned.emplace_back(std::move(face)).get());
             numbers.push_back(i);
         }

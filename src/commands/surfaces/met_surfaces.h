@@ -45,15 +45,21 @@ struct MetSurface {
     std::optional<FlushFace> flush = {};
     /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `MO_tell_cut_copies`.
     std::optional<bool> isInsideGone = {};
+    /// What is left of it outside of the other bodies in its group, where it comes into one of these: null is nothing.
+    std::optional<std::shared_ptr<const zq_face>> outside = {};
 
     bool isCopy() const { return isInsideGone.has_value(); }
+    /// What it cuts others with; null is all of it, unless that is nothing.
+    const zq_face* cutting() const { return outside ? outside->get() : faces.get(); }
+    bool cutsNothing() const { return outside && !*outside; }
 };
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
 /// Behind one that closes by itself lies what it encloses, whichever way its normals point.
 void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces);
-std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
+/// Null is all of the surface.
+std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface, const zq_face* faces);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
 /// Of a line on the ground this is all that comes into its faces, and only because what is fitted to a tolerance goes over an edge that it
