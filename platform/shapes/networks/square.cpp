@@ -83,7 +83,8 @@ void leadNeighbour(Joint& joint, const zq_spline& now, std::vector<double> from,
     joint = jointLedBetween(std::move(joint), from, to);
 }
 
-/// Where opposite sides have the same lines and arcs, or as many corners, these face each other: flat parts stay flat.
+/// Where opposite sides have the same lines and arcs, or as many corners, these face each other: flat parts stay flat. Other corners lie at
+/// their share of the way, in however many pieces their side was drawn.
 void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& task) {
     for (const int i : {0, 1}) {
         if (!sides[i] || !sides[i + 2]) continue;
@@ -92,7 +93,7 @@ void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& 
         zq_spline* const both[] = {pair[0].get(), pair[1].get()};
         for (zq_spline* its : both) zq_bs_mek(its);
         const std::vector<double> before[] = {both[0]->knots, both[1]->knots};
-        MC_pair_corners(both);
+        MC_pass_evenly(both), MC_pair_corners(both);
         if (both[0]->knots == before[0] && both[1]->knots == before[1]) continue;
         zq_bs_dir_rev(pair[1].get());
         for (const int k : {i, i + 2}) {

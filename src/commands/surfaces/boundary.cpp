@@ -9,9 +9,9 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/primitives.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/networks/square.h"
 #include "system/user_messages.h"
 
@@ -31,7 +31,7 @@ int Boundary::validate() const {
 static ZqOwned<zq_surface> between(std::vector<const zq_spline*> sides, size_t second) {
     if (sides.size() == 3) std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
     sides.resize(4);
-    return ZqOwned<zq_surface>(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    return MS_square(sides.data(), {}).surface;
 }
 
 /// The point is the corner whose sides are most alike in length: what was drawn evenly gets an even surface. On a ball all are alike, and
@@ -68,6 +68,7 @@ int Boundary::run() {
     std::vector<ZqOwned<zq_spline>> moving;  // opposite sides go together by their parameters
     for (const zq_spline*& side : sides) {
         side = moving.emplace_back(MC_without_rests(*side)).get();
+        MC_join_pieces(*moving.back());
         if (SteadyCurve steady(*side, get_cfit_tolerance()); steady.curve)
             side = moving.emplace_back(std::move(steady.curve)).get();
     }
