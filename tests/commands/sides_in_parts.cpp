@@ -1,6 +1,9 @@
 // Surfaces whose sides were drawn in parts and joined: they are the same as with whole sides.
 #include "../shapes/drawn_curves.h"
+#include "commands/construction/multi_blend.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/surfaces/boundary.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/square.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -117,6 +120,54 @@ TEST_F(SidesInParts, SquaresOverChannelsKeepTheirEdges) {
         const Square& square = install(std::move(made));
         const double length = 100 + 2 * lean + 2 * std::hypot(lean, 30);
         EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(square.surface), 1e-6), 60 * length, 0.01) << lean;
+    }
+}
+
+/// A smooth face would stand upright below its top: there it folds, also where each slope is a line of its own.
+TEST_F(SidesInParts, OpeningsFoldBelowGables) {
+    const std::vector<Point> gables[] = {{{0, 0, 0}, {50, 0, 25}, {100, 0, 0}},
+                                         {{0, 0, 0}, {20, 0, 10}, {50, 0, 25}, {100, 0, 0}}};
+    for (const auto& gable : gables)
+        for (const size_t cut : {size_t{0}, size_t{1}, gable.size() - 2}) {
+            auto made = std::make_unique<MultiBlend>();
+            const auto add = [&](zq_spline* side) {
+                made->contacts.emplace_back(on(WithCommands::add(side)));
+            };
+            add(polyline({gable.begin() + static_cast<long>(cut), gable.end()}));
+            if (cut > 0) add(polyline({gable.begin(), gable.begin() + static_cast<long>(cut) + 1}));
+            add(arc({100, 0, 0}, {100, 30, 11}, {100, 60, 8}));
+            add(polyline({{100, 60, 8}, {0, 60, 0}}));
+            add(arc({0, 60, 0}, {0, 30, 7}, {0, 0, 0}));
+            const MultiBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 2) << gable.size() << " points, cut at " << cut;
+            for (Dag_node* const part : blend.surfaces)
+                for (int i = 0; i <= 10; ++i) EXPECT_GT(at(part, i / 10., 0.5)[2], 0);
+        }
+}
+
+/// Neither a profile that passes a joint at another speed nor a rail that was cut where it bends to the other side changes a surface.
+TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
+    const Curve profile(bezier({{0, 0, 0}, {0, 18, 12}, {0, 32, 12}, {0, 50, 0}})),
+        rails[] = {Curve(bezier({{0, 0, 0}, {40, 0, 0}, {60, 40, 0}, {100, 40, 0}})),
+                   Curve(bezier({{0, 50, 0}, {40, 50, 0}, {60, 90, 0}, {100, 90, 0}}))};
+    ZqOwned<zq_surface> whole[2];
+    for (const Drawn& how : {kWhole, kInParts[0], kInParts[2]}) {
+        auto blend = std::make_unique<ProfileBlend>();
+        blend->first = {on(add(zq_bs_copy(rails[0].get())))};
+        blend->second = {on(add(zq_bs_copy(rails[1].get())))};
+        blend->profiles = {on(add(drawn(profile, how).release()))};
+        auto sweep = std::make_unique<Rail>();
+        sweep->profiles = {on(add(zq_bs_copy(profile.get())))};
+        for (const Curve& rail : rails)
+            sweep->rails.emplace_back(on(add(drawn(rail, how.leaps ? kWhole : how).release())));
+        sweep->mode = SweepMode::Lengths;
+        Dag_node* const made[] = {install(std::move(blend)).surfaces.at(0),
+                                  install(std::move(sweep)).surface};
+        for (const int i : {0, 1}) {
+            const zq_surface& surface = *DAG_get_zq_surface(made[i]);
+            if (!whole[i]) whole[i].reset(zq_srf_copy(&surface));
+            EXPECT_LT(apart(surface, *whole[i]), 0.02) << i << ", cut at " << how.cut;
+        }
     }
 }
 

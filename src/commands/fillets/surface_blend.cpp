@@ -15,6 +15,7 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/fillets/ring_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -208,9 +209,13 @@ int ProfileBlend::validate() const {
     return profiles.empty() ? -4 : BlendOf::validate();
 }
 int ProfileBlend::run() {
+    std::vector<ZqOwned<zq_spline>> drawn;
     std::vector<const zq_spline*> curves;
     for (const MoContact& profile : profiles)
-        if (const zq_spline* curve = profile.xyzCurve(true)) curves.push_back(curve);
+        if (const zq_spline* curve = profile.xyzCurve(true)) {
+            curves.push_back(drawn.emplace_back(zq_bs_copy(curve)).get());
+            MC_join_pieces(*drawn.back());  // sections go by its parameters
+        }
     return curves.empty() ? HasNoSurface : build(curves);
 }
 
