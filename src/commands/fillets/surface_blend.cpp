@@ -106,8 +106,9 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         turnLike(a, b);
     const ChainOnFaces sides[] = {ChainOnFaces(a), ChainOnFaces(b)};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
+    // Where a line goes on into an arc, parameters leap, and so would the surface.
     const bool mayHaveBends = !a.isClosed() && !b.isClosed() && goesFromEndToEnd(settings) &&
-                              std::ranges::all_of(joints, MS_has_bends);
+                              std::ranges::any_of(joints, MS_has_bends);
     std::vector<ChainWays> ways;  // of both, where lengths count
     if (areMatched || mayHaveBends) ways.emplace_back(a), ways.emplace_back(b);
     double begins[] = {0, 0};
@@ -115,11 +116,13 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     std::optional<JointLead> lead;
     if (areMatched || (mayHaveBends && ways[0] && ways[1])) {
         Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
-        lead = areMatched ? MS_bring_together(even, starts) : MS_bring_bends_together(even);
-        if (areMatched || lead) std::ranges::move(even, joints);
-        if (!areMatched && lead) starts.mayLeaveStraight = {true, true};
-    }
-    if (areMatched || lead) {
+        if (areMatched) {
+            lead = MS_bring_together(even, starts);
+        } else if (std::ranges::all_of(joints, MS_has_bends)) {
+            lead = MS_bring_bends_together(even);
+            if (lead) starts.mayLeaveStraight = {true, true};
+        }
+        std::ranges::move(even, joints);
         for (const int i : {0, 1}) {
             const double from = i ? starts.second : starts.first;
             begins[i] = ways[i].fractionAt(from);
