@@ -171,4 +171,20 @@ TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
     }
 }
 
+/// Lines and arcs of a curve have parameters of their own, which go on evenly only where it was drawn in parts.
+TEST_F(SidesInParts, BlendsFromRoundedEdgesGoByLengths) {
+    const Curve edge(shapes_test::rounded({{0, 0, 0}, {50, 0, 25}, {100, 0, 0}}, 20));
+    ZqOwned<zq_surface> whole;
+    for (const double cut : {0., 1 / 3.}) {
+        auto made = std::make_unique<FreeformBlend>();
+        const double joint = std::lerp(edge->start(), edge->end(), cut);
+        if (cut > 0) made->first.emplace_back(on(add(zq_bs_trim(edge->start(), joint, edge.get()))));
+        made->first.emplace_back(on(add(zq_bs_trim(joint, edge->end(), edge.get()))));
+        made->second = {on(add(polyline({{0, 50, 10}, {100, 50, 10}})))};
+        const zq_surface& surface = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
+        if (!whole) whole.reset(zq_srf_copy(&surface));
+        EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.05);
+    }
+}
+
 }  // namespace
