@@ -8,6 +8,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
@@ -74,14 +75,16 @@ ZqOwned<zq_spline> joined(const Piece* first, const Piece* end) {
 
 }  // namespace
 
-void MC_join_arcs(zq_spline& ring) {
-    if (ring.degree != 2 || ring.rational <= 0) return;
-    std::vector<Piece> pieces = piecesOf(ring);
+void MC_join_arcs(zq_spline& curve) {
+    if (curve.degree != 2 || curve.rational <= 0) return;
+    std::vector<Piece> pieces = piecesOf(curve);
     const auto goesOn = [](const Piece& a, const Piece& b) { return a.goesOnAs(b); };
-    if (pieces.size() < 3 || (!pieces.back().goesOnAs(pieces.front()) &&
-                              std::ranges::adjacent_find(pieces, goesOn) == pieces.end()))
+    const bool isRing = zq_q_bs_clsd(&curve) != 0,
+               goesOnAtSeam = isRing && pieces.back().goesOnAs(pieces.front());
+    if (pieces.size() < (isRing ? 3 : 2) ||
+        (!goesOnAtSeam && std::ranges::adjacent_find(pieces, goesOn) == pieces.end()))
         return;
-    if (pieces.back().goesOnAs(pieces.front())) {
+    if (goesOnAtSeam) {
         const auto notOn = [](const Piece& a, const Piece& b) { return !a.goesOnAs(b); };
         const auto last = std::ranges::adjacent_find(pieces, notOn);
         if (last == pieces.end()) return;  // a circle
@@ -105,12 +108,12 @@ void MC_join_arcs(zq_spline& ring) {
             if (!arc) add(*first->curve);
     }
     if (!changes) return;
-    // Arcs drawn anew end where measured angles have them, and the ring has to stay closed.
+    // Arcs drawn anew end where measured angles have them, and what follows has to stay joined.
     const int last = whole->cvCount() - 1;
-    for (int c = 0; c < whole->dim; ++c)
-        whole->cv(last)[c] = whole->cv(0)[c] / whole->weight(0) * whole->weight(last);
+    const Point end = isRing ? nurbs::controlPoint(*whole, 0) : nurbs::pointAt(curve, curve.end());
+    for (int c = 0; c < whole->dim; ++c) whole->cv(last)[c] = end[c] * whole->weight(last);
     zq_spline* made = whole.release();
-    zq_bs_transfer(&made, &ring);
+    zq_bs_transfer(&made, &curve);
 }
 
 void MC_begin_at_joint(zq_spline& ring) {

@@ -20,6 +20,14 @@ bool leaps(const Vector& before, const Vector& behind, double size) {
     const double leap = (behind - before).length();
     return leap > kSame * std::max(before.length(), behind.length()) && leap * size * size > ZQ_tol_dist;
 }
+/// Right at the knot: beside it an S has some, and seems to bend otherwise wherever it was joined in its middle.
+std::optional<Vector> curvatureAt(const zq_spline& curve, double t, nurbs::Side side) {
+    double d[3 * 4];
+    if (!nurbs::evaluate(nurbs::SplineView(curve), t, 2, d, side)) return std::nullopt;
+    const Vector way(d + 3), bend(d + 6);
+    if (!(way.length() > 0)) return std::nullopt;
+    return (bend - dot(bend, way) / way.length2() * way) / way.length2();
+}
 double sizeOf(const zq_spline& curve) {
     const zq_mmbox* box = zq_box(&curve);
     return box ? distance(Point(box->min), Point(box->max)) : 0;
@@ -34,14 +42,13 @@ std::vector<double> MC_corners_along(const zq_spline& curve) {
 
 std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
     std::vector<CurveBend> bends;
-    const double beside = 1e-7 * (curve.end() - curve.start()), size = sizeOf(curve);
+    const double size = sizeOf(curve);
     for (const double t : nurbs::softKnots(curve.knots, curve.degree, curve.start(), curve.end())) {
-        Vector before, behind;
-        if (zq_curva_V_bs(t - beside, &curve, before.data()) == 0 &&
-            zq_curva_V_bs(t + beside, &curve, behind.data()) == 0 && leaps(before, behind, size)) {
-            const Vector leap = behind - before;
-            bends.push_back({t, leap, (behind.length() - before.length()) / leap.length()});
-        }
+        const auto before = curvatureAt(curve, t, nurbs::Side::Left),
+                   behind = curvatureAt(curve, t, nurbs::Side::Right);
+        if (!before || !behind || !leaps(*before, *behind, size)) continue;
+        const Vector leap = *behind - *before;
+        bends.push_back({t, leap, (behind->length() - before->length()) / leap.length()});
     }
     return bends;
 }

@@ -4,11 +4,15 @@
 #include <cmath>
 #include <vector>
 
+#include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/chains/whole_arcs.h"
 #include "shapes/curves/bends.h"
+#include "shapes/sweeps/plain_profiles.h"
 
 namespace {
 
@@ -29,7 +33,46 @@ double speedAt(const nurbs::SplineView& curve, double t, nurbs::Side side) {
     return zq_v_len(d + 3, 3);
 }
 
+/// The curve passes a joint between two others as fast as it came, and still begins and ends at these. False where it stands still there.
+bool passEvenly(zq_spline& curve, double before, double joint, double behind) {
+    const nurbs::SplineView view(curve);
+    const double in = speedAt(view, joint, nurbs::Side::Left), out = speedAt(view, joint, nurbs::Side::Right);
+    if (!(in > 0 && out > 0)) return false;
+    const double first = (joint - before) * in, second = (behind - joint) * out,
+                 now = std::lerp(before, behind, first / (first + second));
+    for (double& knot : curve.knots) {
+        if (knot > before && knot <= joint)
+            knot = knot == joint ? now : std::lerp(before, now, (knot - before) / (joint - before));
+        else if (knot > joint && knot < behind)
+            knot = std::lerp(now, behind, (knot - joint) / (behind - joint));
+    }
+    return true;
+}
+
 }  // namespace
+
+void MC_join_pieces(zq_spline& curve) {
+    if (curve.form == ZQ_FORM_PERIODIC) return;
+    zq_bs_mek(&curve);
+    MC_join_arcs(curve);
+    std::vector<double> joints = jointsOf(curve);
+    joints.push_back(curve.end());
+    double before = curve.start();
+    for (size_t i = 0; i + 1 < joints.size(); ++i) {
+        ZqOwned<zq_spline> joined(zq_bs_copy(&curve));
+        const auto first = std::ranges::lower_bound(curve.knots, joints[i]) - curve.knots.begin();
+        const bool isOne =
+            passEvenly(*joined, before, joints[i], joints[i + 1]) &&
+            zq_bs_rem_kn(joined->knots[first], curve.degree, joined.get(), ZQ_tol_dist) == curve.degree;
+        if (!isOne) {
+            before = joints[i];
+            continue;
+        }
+        zq_spline* made = joined.release();
+        zq_bs_transfer(&made, &curve);
+    }
+    sweeping::lowerDegree(curve);
+}
 
 std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {
     const std::vector<double> corners = MC_corners_along(curve);

@@ -12,3 +12,7 @@ struct PassedJoint {
 /// From then on the curve goes on as fast as it came wherever it does so smoothly, and its knots there allow no corner any more: some go.
 /// Its shape stays within the tolerance, and so do corners and their parameters. Nothing where all its joints are corners.
 std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance);
+
+/// What was drawn in pieces, as it would have been in one: where a line, an arc or any other span goes on as the same one beyond a joint,
+/// that one goes, whatever speeds and weights the pieces have. So do knots and a degree that the shape doesn't need. Shape and ends stay.
+void MC_join_pieces(zq_spline& curve);

@@ -31,8 +31,9 @@ std::optional<Place> placeOn(const zq_surface& surface, double u, double v) {
     return Place{u, v, normal, most > 0 ? normal.length() / most : 1};
 }
 
-bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings, double along) {
-    if (!(dot(a.normal, b.normal) < 0)) return false;
+bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings, double along,
+                  double mostTurn = M_PI / 2) {
+    if (!(dot(a.normal, b.normal) < 0) || angle(a.normal, b.normal) <= mostTurn) return false;
     if (halvings == 0) return true;
     const auto middle = placeOn(surface, (a.u + b.u) / 2, (a.v + b.v) / 2);
     return !middle || middle->slant < along || foldsBetween(surface, a, *middle, halvings - 1, along) ||
@@ -93,6 +94,31 @@ std::vector<double> placesAlong(const zq_surface::Direction& way, double beside)
                 places.push_back(way.knots[i] + step * length);
     std::ranges::sort(places);
     return places;
+}
+
+/// How sharp an edge between each of these places and the one before it may be: as sharp as it was drawn on the sides where it ends. Elsewhere
+/// normals never turn by more than a right angle from place to place.
+std::vector<double> mostTurns(const zq_surface& surface, bool inV, const std::vector<double>& places) {
+    constexpr double kSame = 0.1;  // radians
+    const zq_surface::Direction &way = inV ? surface.v : surface.u, &across = inV ? surface.u : surface.v;
+    std::vector<double> most(places.size(), M_PI / 2);
+    for (size_t i = 1; i < places.size(); ++i) {
+        const auto knot = std::ranges::upper_bound(way.knots, places[i - 1]);
+        const auto behind = std::ranges::lower_bound(way.knots, places[i]);
+        if (behind - knot < way.degree) continue;
+        for (const double end : {across.start(), across.end()}) {
+            Vector ways[2];
+            for (const int side : {0, 1}) {
+                const double at = places[i - 1 + side];
+                double P[4], u[4], v[4];
+                if (zq_eval2_1(inV ? end : at, inV ? at : end, &surface, P, u, v) == 0)
+                    ways[side] = Vector(inV ? v : u);
+            }
+            if (ways[0].length2() > 0 && ways[1].length2() > 0)
+                most[i] = std::max(most[i], angle(ways[0], ways[1]) + kSame);
+        }
+    }
+    return most;
 }
 
 /// How far it is to places along a line, and the directions there: a curve's own, or a surface's normals.
@@ -279,14 +305,16 @@ bool hasDent(const Graph& graph, int loop, std::span<const zq_surface* const> su
 bool foldsBack(const zq_surface& surface, double beside, bool hasNose, double along) {
     const int halvings = hasNose ? 6 : 0;
     const std::vector<double> us = placesAlong(surface.u, beside), vs = placesAlong(surface.v, beside);
+    const std::vector<double> turnsInU = mostTurns(surface, false, us),
+                              turnsInV = mostTurns(surface, true, vs);
     std::vector<Place> before(vs.size()), now(vs.size());
     for (size_t i = 0; i < us.size(); ++i, std::swap(before, now))
         for (size_t j = 0; j < vs.size(); ++j) {
             const auto place = placeOn(surface, us[i], vs[j]);
             now[j] = place.value_or(before[j]);
             if (!place) continue;
-            if ((i > 0 && foldsBetween(surface, before[j], *place, halvings, along)) ||
-                (j > 0 && foldsBetween(surface, now[j - 1], *place, halvings, along)))
+            if ((i > 0 && foldsBetween(surface, before[j], *place, halvings, along, turnsInU[i])) ||
+                (j > 0 && foldsBetween(surface, now[j - 1], *place, halvings, along, turnsInV[j])))
                 return true;
             if (hasNose && i > 0 && j > 0 && hasPinch(surface, before[j - 1], now[j - 1], before[j], *place))
                 return true;

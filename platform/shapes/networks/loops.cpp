@@ -117,7 +117,7 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     for (size_t k = 0; k < 2 * count; ++k) {
         const size_t i = k % count;
         // All corners of a narrow strip are nearly in line.
-        if (k == count && !(up.length() > 0)) up = aboveOf(placesRound(graph, face));
+        if (k == count && !(up.length() > 0)) up = aboveOf(graph, face);
         const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
         const Part& before = face.sides[(i + count - 1) % count].parts[0];
         const EndOfSide its = carriedAlong(graph, before, part, next, up);
@@ -263,7 +263,7 @@ std::vector<Face> partedAlong(Face loop) {
 
 /// One whose own outline tells how it turns.
 void addSeenFromAbove(Graph& graph, Face face) {
-    const Vector up = aboveOf(placesRound(graph, face));
+    const Vector up = aboveOf(graph, face);
     const size_t count = face.sides.size();
     for (size_t i = 0; i < count; ++i)
         face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
@@ -394,6 +394,10 @@ void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
             addSeenFromAbove(graph, std::move(ends[i]));
         else
             graph.leftOpen.push_back(std::move(ends[i]));
+}
+
+Vector aboveOf(const Graph& graph, const Face& face) {
+    return aboveOf(placesRound(graph, face));
 }
 
 Vector planeOf(const Graph& graph, const Face& face) {

@@ -9,6 +9,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/walked_loops.h"
 
 using qxLinear::Vector;
 
@@ -50,9 +51,6 @@ using Ends = std::pair<Vector, Vector>;
 class Folds {
  public:
     Folds(const Graph& graph, double gap) : m_graph(graph), m_gap(gap), m_facesBeside(graph.edges.size()) {
-        for (int edge = 0; edge < std::ssize(graph.edges); ++edge)
-            for (const bool isEnd : {false, true})
-                if (!cameFrom({edge, isEnd})) m_stretches.push_back(stretchFrom({edge, isEnd}));
         // The outline of a plate is none of a sheet's profiles: whoever draws a box begins with these, and with some of its lines.
         for (int face = 0; face < std::ssize(graph.faces); ++face) {
             const bool isFlat = planeOf(graph, graph.faces[face]).length() > 0;
@@ -61,6 +59,9 @@ class Folds {
                 if (isFlat) m_flat.insert(edge);
             }
         }
+        for (int edge = 0; edge < std::ssize(graph.edges); ++edge)
+            for (const bool isEnd : {false, true})
+                if (!cameFrom({edge, isEnd})) m_stretches.push_back(stretchFrom({edge, isEnd}));
     }
 
     std::vector<ZqOwned<zq_spline>> all() {
@@ -79,8 +80,28 @@ class Folds {
         const std::vector<End>& ends = m_graph.vertices[vertexAt(leaving)].ends;
         if (ends.size() != 2) return std::nullopt;
         const End& other = ends[ends[0] == leaving];
-        const bool isSame = m_graph.edges[other.first].source == m_graph.edges[leaving.first].source;
-        return isSame && other.first != leaving.first ? std::optional(other) : std::nullopt;
+        const std::set<int>&its = m_graph.edges[other.first].curves,
+              &next = m_graph.edges[leaving.first].curves;
+        const bool isSame = std::ranges::any_of(its, [&](int curve) { return next.contains(curve); });
+        return (isSame || isGable(other, leaving)) && other.first != leaving.first ? std::optional(other)
+                                                                                   : std::nullopt;
+    }
+    /// Two curves meet in a corner that stands upright on the face between them. No smooth face has such a corner.
+    bool standsUpright(int vertex) const {
+        constexpr double kClearly = 0.5;
+        const std::vector<End>& ends = m_graph.vertices[vertex].ends;
+        if (ends.size() != 2) return false;
+        const Vector in = m_graph.wayFrom(ends[0]), out = m_graph.wayFrom(ends[1]);
+        const std::vector<int>& faces = m_facesBeside[ends[0].first];
+        return dot(in, out) > -kSmooth && !faces.empty() && std::ranges::all_of(faces, [&](int face) {
+                   return std::abs(dot(unit(cross(in, out)), aboveOf(m_graph, m_graph.faces[face]))) <
+                          kClearly;
+               });
+    }
+    /// A profile with a corner may be drawn as two curves. Between upright walls nothing tells which corners are its own.
+    bool isGable(const End& one, const End& other) const {
+        return standsUpright(vertexAt(one)) && !standsUpright(vertexAt({one.first, !one.second})) &&
+               !standsUpright(vertexAt({other.first, !other.second}));
     }
     /// Those within its last part.
     void addSlightCorners(Stretch& its) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <vector>
 
 #include "nurbs/curves/curves.h"
@@ -70,20 +71,22 @@ std::vector<double> knotShares(const zq_spline& side) {
     shares.push_back(1);
     return shares;
 }
+void turnShares(std::vector<double>& shares) {
+    std::ranges::reverse(shares);
+    for (double& share : shares) share = 1 - share;
+}
 /// What lies beside a side goes along with its new parameters: of its places, each has a share by these and one by the old ones.
 void leadNeighbour(Joint& joint, const zq_spline& now, std::vector<double> from, std::vector<double> to) {
     const auto first = joint ? joint.at(0, JointOrder::Position) : std::nullopt;
     if (!first || from.size() != to.size()) return;
     if (distance(first->place, nurbs::pointAt(now, now.end())) <
         distance(first->place, nurbs::pointAt(now, now.start())))
-        for (std::vector<double>* const shares : {&from, &to}) {
-            std::ranges::reverse(*shares);
-            for (double& share : *shares) share = 1 - share;
-        }
+        turnShares(from), turnShares(to);
     joint = jointLedBetween(std::move(joint), from, to);
 }
 
-/// Where opposite sides have the same lines and arcs, or as many corners, these face each other: flat parts stay flat.
+/// Where opposite sides have the same lines and arcs, or as many corners, these face each other: flat parts stay flat. Other corners lie at
+/// their share of the way, in however many pieces their side was drawn.
 void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& task) {
     for (const int i : {0, 1}) {
         if (!sides[i] || !sides[i + 2]) continue;
@@ -92,7 +95,7 @@ void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& 
         zq_spline* const both[] = {pair[0].get(), pair[1].get()};
         for (zq_spline* its : both) zq_bs_mek(its);
         const std::vector<double> before[] = {both[0]->knots, both[1]->knots};
-        MC_pair_corners(both);
+        MC_pass_evenly(both), MC_pair_corners(both);
         if (both[0]->knots == before[0] && both[1]->knots == before[1]) continue;
         zq_bs_dir_rev(pair[1].get());
         for (const int k : {i, i + 2}) {
@@ -125,22 +128,27 @@ bool hasUndrawnEdge(const zq_surface& patch, const zq_spline* const sides[4]) {
     return false;
 }
 
-/// False where all sides do so already.
+/// False where all sides do so already. Whichever way they run, they come to be the same.
 bool passSmoothly(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& task) {
     const double tolerance = 0.1 * task.tolerances.gap;
     bool isNew = false;
     for (int i = 0; i < 4; ++i) {
-        Spline its(sides[i] ? zq_bs_copy(sides[i]) : nullptr);
-        const std::vector<PassedJoint> joints =
-            its ? MC_pass_joints_smoothly(*its, tolerance) : std::vector<PassedJoint>();
+        if (!sides[i]) continue;
+        Spline its(zq_bs_copy(sides[i]));
+        const Point start = nurbs::pointAt(*its, its->start()), end = nurbs::pointAt(*its, its->end());
+        const bool isTurned =
+            std::ranges::lexicographical_compare(std::span(end.data(), 3), std::span(start.data(), 3));
+        if (isTurned) zq_bs_dir_rev(its.get());
+        const std::vector<PassedJoint> joints = MC_pass_joints_smoothly(*its, tolerance);
         if (joints.empty()) continue;
         std::vector<double> from, to;
         for (const PassedJoint& joint : joints) {
             from.push_back((joint.now - its->start()) / (its->end() - its->start()));
             to.push_back((joint.before - its->start()) / (its->end() - its->start()));
         }
-        leadNeighbour(task.neighbours[i].joint, *its, std::move(from), std::move(to));
         if (its->rational > 0) MO_make_curve_nonrational(its.get(), tolerance);
+        if (isTurned) zq_bs_dir_rev(its.get()), turnShares(from), turnShares(to);
+        leadNeighbour(task.neighbours[i].joint, *its, std::move(from), std::move(to));
         sides[i] = made.emplace_back(std::move(its)).get();
         isNew = true;
     }

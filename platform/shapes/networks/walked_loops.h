@@ -15,5 +15,7 @@ struct WalkedLoop {
 };
 /// Each of them once, and not from its other side again.
 std::vector<WalkedLoop> walkedLoops(const Graph& graph);
+/// Seen from there a loop encloses the most, and goes round to the left.
+qxLinear::Vector aboveOf(const Graph& graph, const Face& loop);
 
 }  // namespace curvenet

@@ -15,6 +15,7 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/fillets/ring_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -105,8 +106,9 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         turnLike(a, b);
     const ChainOnFaces sides[] = {ChainOnFaces(a), ChainOnFaces(b)};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
+    // Where a line goes on into an arc, parameters leap, and so would the surface.
     const bool mayHaveBends = !a.isClosed() && !b.isClosed() && goesFromEndToEnd(settings) &&
-                              std::ranges::all_of(joints, MS_has_bends);
+                              std::ranges::any_of(joints, MS_has_bends);
     std::vector<ChainWays> ways;  // of both, where lengths count
     if (areMatched || mayHaveBends) ways.emplace_back(a), ways.emplace_back(b);
     double begins[] = {0, 0};
@@ -114,11 +116,13 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     std::optional<JointLead> lead;
     if (areMatched || (mayHaveBends && ways[0] && ways[1])) {
         Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
-        lead = areMatched ? MS_bring_together(even, starts) : MS_bring_bends_together(even);
-        if (areMatched || lead) std::ranges::move(even, joints);
-        if (!areMatched && lead) starts.mayLeaveStraight = {true, true};
-    }
-    if (areMatched || lead) {
+        if (areMatched) {
+            lead = MS_bring_together(even, starts);
+        } else if (std::ranges::all_of(joints, MS_has_bends)) {
+            lead = MS_bring_bends_together(even);
+            if (lead) starts.mayLeaveStraight = {true, true};
+        }
+        std::ranges::move(even, joints);
         for (const int i : {0, 1}) {
             const double from = i ? starts.second : starts.first;
             begins[i] = ways[i].fractionAt(from);
@@ -208,9 +212,13 @@ int ProfileBlend::validate() const {
     return profiles.empty() ? -4 : BlendOf::validate();
 }
 int ProfileBlend::run() {
+    std::vector<ZqOwned<zq_spline>> drawn;
     std::vector<const zq_spline*> curves;
     for (const MoContact& profile : profiles)
-        if (const zq_spline* curve = profile.xyzCurve(true)) curves.push_back(curve);
+        if (const zq_spline* curve = profile.xyzCurve(true)) {
+            curves.push_back(drawn.emplace_back(zq_bs_copy(curve)).get());
+            MC_join_pieces(*drawn.back());  // sections go by its parameters
+        }
     return curves.empty() ? HasNoSurface : build(curves);
 }
 

@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/networks/square.h"
 #include "system/user_messages.h"
 
@@ -28,10 +29,10 @@ int Boundary::validate() const {
 }
 
 /// Of three that close, the first and the third end in a point across from the second.
-static ZqOwned<zq_surface> between(std::vector<const zq_spline*> sides, size_t second) {
+static std::vector<const zq_spline*> inOrder(std::vector<const zq_spline*> sides, size_t second) {
     if (sides.size() == 3) std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
     sides.resize(4);
-    return ZqOwned<zq_surface>(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    return sides;
 }
 
 /// The point is the corner whose sides are most alike in length: what was drawn evenly gets an even surface. On a ball all are alike, and
@@ -50,7 +51,8 @@ void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const z
         std::array corners = {0, 1, 2};
         std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
         const auto calm = std::ranges::find_if(corners, [&](int corner) {
-            const ZqOwned<zq_surface> made = between(sides, (corner + 1) % 3);
+            const std::vector<const zq_spline*> its = inOrder(sides, (corner + 1) % 3);
+            const ZqOwned<zq_surface> made(zq_srf_4bs(its[0], its[1], its[2], nullptr));
             return made && !MS_square_folds(*made);
         });
         second = ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
@@ -68,6 +70,7 @@ int Boundary::run() {
     std::vector<ZqOwned<zq_spline>> moving;  // opposite sides go together by their parameters
     for (const zq_spline*& side : sides) {
         side = moving.emplace_back(MC_without_rests(*side)).get();
+        MC_join_pieces(*moving.back());
         if (SteadyCurve steady(*side, get_cfit_tolerance()); steady.curve)
             side = moving.emplace_back(std::move(steady.curve)).get();
     }
@@ -76,8 +79,13 @@ int Boundary::run() {
         if (across < 0) findAcross(chain, sides);
         second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
     }
-    ZqOwned<zq_surface> made = between(std::move(sides), second);
+    sides = inOrder(std::move(sides), second);
+    ZqOwned<zq_surface> made(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
     const bool isFolded = made && MS_square_folds(*made);
+    // Corners and joints may still lie beside others than in a square.
+    if (made && !isFolded)
+        if (auto even = MS_square(sides.data(), {}).surface; even && !MS_square_folds(*even))
+            made = std::move(even);
     if (!show(surface, made.release(), "boundary")) return NotMade;
     if (!isFolded) return 0;
     api_prompt_printf("Boundary: The surface folds back over itself");

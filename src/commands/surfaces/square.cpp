@@ -22,8 +22,10 @@
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
 #include "shapes/curves/segments.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/splines.h"
+#include "shapes/sweeps/plain_profiles.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -275,7 +277,12 @@ class Outline {
         if (from > to) zq_bs_dir_rev(m_parts[side].get());
         // Opposite sides go together by their parameters.
         if (!m_parts[side]) return;
-        if (!hasGround(side)) m_parts[side].reset(MC_without_rests(*m_parts[side]));
+        if (hasGround(side)) {  // that goes by its parameters
+            sweeping::lowerDegree(*m_parts[side]);
+        } else {
+            m_parts[side].reset(MC_without_rests(*m_parts[side]));
+            MC_join_pieces(*m_parts[side]);  // how far its ends turn goes by its spans
+        }
         m_steady[side] = SteadyCurve(*m_parts[side], m_square.tolerances.gap / 2);
         if (m_steady[side].curve) m_parts[side] = std::move(m_steady[side].curve);
     }

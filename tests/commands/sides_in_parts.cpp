@@ -1,0 +1,190 @@
+// Surfaces whose sides were drawn in parts and joined: they are the same as with whole sides.
+#include "../shapes/drawn_curves.h"
+#include "commands/construction/multi_blend.h"
+#include "commands/fillets/surface_blend.h"
+#include "commands/surfaces/boundary.h"
+#include "commands/surfaces/rail.h"
+#include "commands/surfaces/square.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point, qxLinear::Vector;
+using shapes_test::arc, shapes_test::bezier, shapes_test::polyline;
+
+namespace {
+
+/// How sides are joined: where they were cut, and whether each part was drawn at its own speed.
+struct Drawn {
+    double cut = 0;
+    bool leaps = false;
+};
+constexpr Drawn kWhole, kInParts[] = {{0.5, false}, {0.3, false}, {0.3, true}};
+
+class SidesInParts : public WithCommands {
+ protected:
+    using Curve = ZqOwned<zq_spline>;
+
+    static Curve drawn(const Curve& side, const Drawn& how) {
+        if (how.cut == 0) return Curve(zq_bs_copy(side.get()));
+        const double at = std::lerp(side->start(), side->end(), how.cut);
+        Curve first(zq_bs_trim(side->start(), at, side.get()));
+        zq_spline* second = zq_bs_trim(at, side->end(), side.get());
+        if (how.leaps) zq_bs_chv_ln01(first.get()), zq_bs_chv_ln01(second);
+        zq_bs_merge(first.get(), &second);
+        return first;
+    }
+    /// At most, between places of the first one and the second one.
+    static double apart(const zq_surface& a, const zq_surface& b) {
+        const nurbs::SurfaceSearch search(&b);
+        double most = 0;
+        for (int i = 0; i <= 12; ++i)
+            for (int j = 0; j <= 12; ++j) {
+                const Point place = nurbs::pointAt(a, std::lerp(a.u.start(), a.u.end(), i / 12.),
+                                                   std::lerp(a.v.start(), a.v.end(), j / 12.));
+                nurbs::SurfacePoint near;
+                EXPECT_TRUE(search.closest(place.data(), near));
+                most = std::max(most, near.distance);
+            }
+        return most;
+    }
+};
+
+TEST_F(SidesInParts, MakeTheSameSquaresAndBoundaries) {
+    const Point corners[] = {{0, 0, 0}, {100, 0, 0}, {100, 60, 8}, {0, 60, 0}};
+    const auto bow = [&](int i, double height) {
+        const Point &from = corners[i], &to = corners[(i + 1) % 4];
+        return Curve(arc(from, from + (to - from) / 2 + Vector(0, 0, height), to));
+    };
+    const auto swing = [&](int i) {
+        const Point &from = corners[i], &to = corners[(i + 1) % 4];
+        return Curve(bezier({from, from + (to - from) * 0.3 + Vector(0, 0, 20),
+                             from + (to - from) * 0.8 + Vector(0, 0, 12), to}));
+    };
+    const Curve sides[][4] = {
+        {bow(0, 50), bow(1, 7), Curve(polyline({corners[2], corners[3]})), bow(3, 7)},
+        {bow(0, 12), swing(1), bow(2, 12), swing(3)},
+        {Curve(polyline({corners[0], {30, 0, 20}, corners[1]})), bow(1, 7), swing(2), bow(3, 7)}};
+    enum Kind { AsBoundary, AsSquare, BetweenPanels };
+    for (const auto& outline : sides)
+        for (const Kind kind : {AsBoundary, AsSquare, BetweenPanels}) {
+            const auto build = [&](const Drawn& how) {
+                std::vector<Input<MoContact>> contacts;
+                for (int i = 0; i < 4; ++i) {
+                    Curve side = drawn(outline[i], kind == BetweenPanels && how.leaps ? kWhole : how);
+                    const double outwards[] = {0, i ? 1. : -1., -0.1};
+                    if (kind == BetweenPanels && i % 2 == 0)
+                        contacts.emplace_back(
+                            MoContact(DagNodeInstance(add(zq_srf_extr_bs(side.get(), outwards, 40, 0, 1))),
+                                      MO_CmdContact::AtV, 0));
+                    else
+                        contacts.emplace_back(on(add(side.release())));
+                }
+                if (kind == AsBoundary) {
+                    auto made = std::make_unique<Boundary>();
+                    made->curves = contacts;
+                    return ZqOwned<zq_surface>(
+                        zq_srf_copy(DAG_get_zq_surface(install(std::move(made)).surface)));
+                }
+                auto made = std::make_unique<Square>();
+                made->sides = contacts;
+                MO_Command* const command = MO_cmd_add(Square::kNumber, std::move(made));
+                EXPECT_TRUE(MO_cmd_install(command));
+                MO_cmd_execute(command);
+                return ZqOwned<zq_surface>(
+                    zq_srf_copy(DAG_get_zq_surface(static_cast<Square&>(*command->object).surface)));
+            };
+            const auto whole = build(kWhole);
+            for (const Drawn& how : kInParts) {
+                const auto made = build(how);
+                EXPECT_LT(std::max(apart(*whole, *made), apart(*made, *whole)), 0.1)
+                    << "outline " << &outline - sides << ", kind " << kind << ", cut at " << how.cut
+                    << (how.leaps ? " with a leap" : "");
+            }
+        }
+}
+
+/// Its walls stand at right angles to what they lead to, or lean over that.
+TEST_F(SidesInParts, SquaresOverChannelsKeepTheirEdges) {
+    for (const double lean : {0., 10.}) {
+        auto made = std::make_unique<Square>();
+        for (const double y : {0., 60.})
+            made->sides.emplace_back(on(line({{0, y, 0}, {-lean, y, 30}, {100 + lean, y, 30}, {100, y, 0}})));
+        made->sides.insert(made->sides.begin() + 1, on(line({{100, 0, 0}, {100, 60, 0}})));
+        made->sides.emplace_back(on(line({{0, 0, 0}, {0, 60, 0}})));
+        const Square& square = install(std::move(made));
+        const double length = 100 + 2 * lean + 2 * std::hypot(lean, 30);
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(square.surface), 1e-6), 60 * length, 0.01) << lean;
+    }
+}
+
+/// A smooth face would stand upright below its top: there it folds, also where each slope is a line of its own.
+TEST_F(SidesInParts, OpeningsFoldBelowGables) {
+    const std::vector<Point> gables[] = {{{0, 0, 0}, {50, 0, 25}, {100, 0, 0}},
+                                         {{0, 0, 0}, {20, 0, 10}, {50, 0, 25}, {100, 0, 0}}};
+    for (const auto& gable : gables)
+        for (const size_t cut : {size_t{0}, size_t{1}, gable.size() - 2}) {
+            auto made = std::make_unique<MultiBlend>();
+            const auto add = [&](zq_spline* side) {
+                made->contacts.emplace_back(on(WithCommands::add(side)));
+            };
+            add(polyline({gable.begin() + static_cast<long>(cut), gable.end()}));
+            if (cut > 0) add(polyline({gable.begin(), gable.begin() + static_cast<long>(cut) + 1}));
+            add(arc({100, 0, 0}, {100, 30, 11}, {100, 60, 8}));
+            add(polyline({{100, 60, 8}, {0, 60, 0}}));
+            add(arc({0, 60, 0}, {0, 30, 7}, {0, 0, 0}));
+            const MultiBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 2) << gable.size() << " points, cut at " << cut;
+            for (Dag_node* const part : blend.surfaces)
+                for (int i = 0; i <= 10; ++i) EXPECT_GT(at(part, i / 10., 0.5)[2], 0);
+        }
+}
+
+/// Neither a profile that passes a joint at another speed nor a rail that was cut where it bends to the other side changes a surface.
+TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
+    const Curve profile(bezier({{0, 0, 0}, {0, 18, 12}, {0, 32, 12}, {0, 50, 0}})),
+        rails[] = {Curve(bezier({{0, 0, 0}, {40, 0, 0}, {60, 40, 0}, {100, 40, 0}})),
+                   Curve(bezier({{0, 50, 0}, {40, 50, 0}, {60, 90, 0}, {100, 90, 0}}))};
+    ZqOwned<zq_surface> whole[2];
+    for (const Drawn& how : {kWhole, kInParts[0], kInParts[2]}) {
+        auto blend = std::make_unique<ProfileBlend>();
+        blend->first = {on(add(zq_bs_copy(rails[0].get())))};
+        blend->second = {on(add(zq_bs_copy(rails[1].get())))};
+        blend->profiles = {on(add(drawn(profile, how).release()))};
+        auto sweep = std::make_unique<Rail>();
+        sweep->profiles = {on(add(zq_bs_copy(profile.get())))};
+        for (const Curve& rail : rails)
+            sweep->rails.emplace_back(on(add(drawn(rail, how.leaps ? kWhole : how).release())));
+        sweep->mode = SweepMode::Lengths;
+        Dag_node* const made[] = {install(std::move(blend)).surfaces.at(0),
+                                  install(std::move(sweep)).surface};
+        for (const int i : {0, 1}) {
+            const zq_surface& surface = *DAG_get_zq_surface(made[i]);
+            if (!whole[i]) whole[i].reset(zq_srf_copy(&surface));
+            EXPECT_LT(apart(surface, *whole[i]), 0.02) << i << ", cut at " << how.cut;
+        }
+    }
+}
+
+/// Lines and arcs of a curve have parameters of their own, which go on evenly only where it was drawn in parts.
+TEST_F(SidesInParts, BlendsFromRoundedEdgesGoByLengths) {
+    const Curve edge(shapes_test::rounded({{0, 0, 0}, {50, 0, 25}, {100, 0, 0}}, 20));
+    ZqOwned<zq_surface> whole;
+    for (const double cut : {0., 1 / 3.}) {
+        auto made = std::make_unique<FreeformBlend>();
+        const double joint = std::lerp(edge->start(), edge->end(), cut);
+        if (cut > 0) made->first.emplace_back(on(add(zq_bs_trim(edge->start(), joint, edge.get()))));
+        made->first.emplace_back(on(add(zq_bs_trim(joint, edge->end(), edge.get()))));
+        made->second = {on(add(polyline({{0, 50, 10}, {100, 50, 10}})))};
+        const zq_surface& surface = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
+        if (!whole) whole.reset(zq_srf_copy(&surface));
+        EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.05);
+    }
+}
+
+}  // namespace
