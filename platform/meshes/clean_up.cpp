@@ -65,16 +65,29 @@ struct Edge {
     bool rising;  ///< the triangle runs from the lower vertex to the higher one
 };
 
-/// Side by side where they are the same edge.
+/// Side by side where they are the same edge. Filed by their lower vertices, which have a few each, they are as good as sorted.
 std::vector<Edge> edgesOf(const CompactMesh& mesh) {
-    std::vector<Edge> edges;
-    edges.reserve(3 * mesh.triangles.size());
-    for (size_t i = 0; i < mesh.triangles.size(); ++i)
-        for (int k = 0; k < 3; ++k) {
-            const int32_t a = mesh.triangles[i][k], b = mesh.triangles[i][(k + 1) % 3];
-            edges.push_back({std::min(a, b), std::max(a, b), static_cast<int32_t>(i), a < b});
-        }
-    std::ranges::sort(edges, {}, [](const Edge& e) { return std::pair(e.low, e.high); });
+    const auto forEachSide = [&mesh](auto function) {
+        for (size_t i = 0; i < mesh.triangles.size(); ++i)
+            for (int k = 0; k < 3; ++k) {
+                const int32_t a = mesh.triangles[i][k], b = mesh.triangles[i][(k + 1) % 3];
+                function(Edge{std::min(a, b), std::max(a, b), static_cast<int32_t>(i), a < b});
+            }
+    };
+    const int32_t last = std::max(static_cast<int32_t>(mesh.vertices.size()), 1) - 1;
+    const auto fileOf = [=](const Edge& edge) {
+        return std::clamp(edge.low, 0, last);
+    };                                     // it may not be there
+    std::vector<uint32_t> ends(last + 2);  // where the files start, until they are full
+    forEachSide([&](const Edge& edge) { ++ends[fileOf(edge) + 1]; });
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    std::vector<Edge> edges(3 * mesh.triangles.size());
+    forEachSide([&](const Edge& edge) { edges[ends[fileOf(edge)]++] = edge; });
+    for (int32_t file = 0; file <= last; ++file) {
+        const uint32_t start = file > 0 ? ends[file - 1] : 0;
+        std::ranges::sort(edges.begin() + start, edges.begin() + ends[file], {},
+                          [](const Edge& e) { return std::pair(e.low, e.high); });
+    }
     return edges;
 }
 
@@ -154,24 +167,35 @@ bool meshCheckGoodTriangles(const CompactMesh& mesh) {
     return true;
 }
 
+namespace {
+
+struct EdgeCheck {
+    bool isManifold = true, isOriented = true;
+};
+EdgeCheck checkEdges(const CompactMesh& mesh) {
+    EdgeCheck check;
+    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
+        if (edge.size() > 2) check.isManifold = false;
+        if (edge.size() == 2 && edge[0].rising == edge[1].rising) check.isOriented = false;
+    });
+    return check;
+}
+
+}  // namespace
+
 bool meshCheckManifold(const CompactMesh& mesh) {
-    bool isManifold = true;
-    forEachEdge(edgesOf(mesh),
-                [&](std::span<const Edge> edge) { isManifold = isManifold && edge.size() <= 2; });
-    return isManifold;
+    return checkEdges(mesh).isManifold;
 }
 
 bool meshCheckOriented(const CompactMesh& mesh) {
-    bool isOriented = true;
-    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
-        if (edge.size() == 2) isOriented = isOriented && edge[0].rising != edge[1].rising;
-    });
-    return isOriented;
+    return checkEdges(mesh).isOriented;
 }
+
 MeshCharacteristics::MeshCharacteristics(const CompactMesh& mesh)
-    : m_goodTriangles(meshCheckGoodTriangles(mesh)),
-      m_manifold(meshCheckManifold(mesh)),
-      m_oriented(meshCheckOriented(mesh)) {}
+    : m_goodTriangles(meshCheckGoodTriangles(mesh)) {
+    const EdgeCheck check = checkEdges(mesh);
+    m_manifold = check.isManifold, m_oriented = check.isOriented;
+}
 
 /// Triangles whose corners lie on a line hand their longest edge on: the neighbour behind it gets the corner between its ends. On a border
 /// they go. Answers whether there were any.

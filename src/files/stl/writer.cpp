@@ -111,7 +111,8 @@ VODTessParams paramsFor(double tolerance) {
 }
 
 bool fitsTogether(const qxGeom::CompactMesh& mesh) {
-    return meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh);
+    const qxGeom::MeshCharacteristics its(mesh);
+    return its.checkGoodTriangles() && its.checkManifold() && its.checkOriented();
 }
 
 /// Bodies may touch themselves, as where two bores meet in a line: as many triangles run along each edge one way as the other, but
