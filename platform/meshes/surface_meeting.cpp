@@ -71,6 +71,7 @@ class Settler {
     /// a right angle to the chain. False when that leads nowhere.
     bool settle(bool isOnSide, const Vector& along, SurfaceChain::Point& at) const {
         constexpr int kTriangles = 6;
+        double off = HUGE_VAL;
         for (int i = 0; i < kTriangles; ++i) {
             const PlacedTriangle triangle(m_mesh.mesh, at.onMesh.triangle, m_toSurface);
             Vector way = cross(triangle.normal(), along * m_toSurface);
@@ -88,9 +89,11 @@ class Settler {
             if (place.distance2 <= rounding * rounding) return true;
             // It has left the triangle, and goes on from another one.
             if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, onMesh.data(), HUGE_VAL, at.onMesh)) return false;
+            off = distance(Point(at.onMesh.point) * m_toSurface, point);
             isOnSide = false;
         }
-        return false;
+        // Over a border there is none, but the mesh's own points lie as near to where they belong as single precision has them.
+        return off <= roundingOf(m_mesh) * std::cbrt(std::abs(m_toSurface.det3x3()));
     }
 
  private:

@@ -60,6 +60,25 @@ TEST(MeshesAndSurfaces, ChainsGoForwardsWhereTheyMeetAtASmallAngle) {
     EXPECT_NEAR(length, 150.5, 1);
 }
 
+/// There its triangles have sides, but for the roundings of single precision.
+TEST(MeshesAndSurfaces, ChainsReachTheBordersOfASheetThatIsCutAlongItsDiagonal) {
+    const double corners[][3] = {{-20, -20, -80}, {120, 120, -80}, {-20, -20, 80}};
+    const Surface wall(zq_srf_pln(corners[0], corners[1], corners[2]));
+    for (const double turn : {0., 0.3, 0.7, 1.9})
+        for (const int count : {1, 5}) {
+            qxLinear::AffineMatrix place;
+            place.rotate(qxLinear::Normal(1, 2, 3), turn);
+            const qxGeom::CompactMesh sheet = sheetMesh(
+                count, count, [&](double u, double v) { return Point(100 * u, 100 * v, 0) * place; });
+            const qx::BoxTree tree = meshOctree(sheet);
+            double length = 0;
+            for (const auto& chain : qxGeom::meetSurface({sheet, tree}, *place.inverse(), *wall, 0.01))
+                length += qxLinear::distance(Point(chain.points.front().onMesh.point),
+                                             Point(chain.points.back().onMesh.point));
+            EXPECT_NEAR(length, 100 * std::sqrt(2), 0.01) << turn << ' ' << count;
+        }
+}
+
 TEST(MeshesAndSurfaces, FacesEndAtTheirTrims) {
     const Surface plane = makePlane();
     const double end = plane->u.end();
