@@ -253,8 +253,38 @@ std::vector<Point> inShortSteps(std::span<const Point> line) {
     return points;
 }
 
+/// To the left, seen along the way up. Corners stay corners.
+std::vector<Station> movedAside(std::vector<Station> line, double by) {
+    const bool isClosed = line.front().at == line.back().at;
+    std::vector<Vector> sides;  // of the steps that lead aside at all
+    std::vector<size_t> before(line.size());
+    for (size_t i = 0; i < line.size(); ++i) {
+        Vector side = i > 0 ? cross(line[i].up, line[i].at - line[i - 1].at) : Vector();
+        if (side.normalize()) sides.push_back(side);
+        before[i] = sides.size();
+    }
+    if (sides.empty()) return line;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const bool isStart = before[i] == 0, isEnd = before[i] == sides.size();
+        const Vector &last = isStart ? (isClosed ? sides.back() : sides.front()) : sides[before[i] - 1],
+                     &next = isEnd ? (isClosed ? sides.front() : sides.back()) : sides[before[i]];
+        constexpr double kSharpest = 0.1;
+        line[i].at += (last + next) * (by / std::max(1 + dot(last, next), kSharpest));
+    }
+    return line;
+}
+
+double lengthOf(std::span<const MeshLine> lines) {
+    double length = 0;
+    for (const MeshLine& line : lines)
+        for (size_t i = 1; i < line.size(); ++i)
+            length += distance(Point(line[i - 1].point), Point(line[i].point));
+    return length;
+}
+
 /// As far up and down as the line goes from foot to foot: so much may the mesh rise and fall between them.
-std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> feet, double least) {
+std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> feet, double least,
+                                double aside = 0) {
     std::vector<Station> stations;
     for (size_t i = 0; i < feet.size(); ++i) {
         const Point at(feet[i].place.point);
@@ -263,7 +293,42 @@ std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> fe
         if (i + 1 < feet.size()) reach = std::max(reach, distance(at, Point(feet[i + 1].place.point)));
         stations.push_back({at, feet[i].normal * reach});
     }
-    return throughMesh(mesh, stations);
+    return throughMesh(mesh, aside != 0 && !stations.empty() ? movedAside(stations, aside) : stations);
+}
+
+bool isNearBorder(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& at, double reach) {
+    const auto corner = [&](int k) {
+        return Point(mesh.vertices[mesh.triangles[at.triangle][k % 3]].data());
+    };
+    for (int k = 0; k < 3; ++k) {
+        if (places.across[at.triangle][(k + 1) % 3] >= 0) continue;
+        const Vector side = corner(k + 2) - corner(k + 1);
+        const double twiceArea = cross(side, corner(k) - corner(k + 1)).length();
+        if (at.weights[k] * twiceArea <= reach * side.length()) return true;
+    }
+    return false;
+}
+
+/// On a border the line meets the mesh as rounding has it, and a little to one side all along.
+std::vector<MeshLine> alongFeetAndBorders(const SortedMesh& mesh, const MeshPlaces& places,
+                                          std::span<const Foot> feet, double aside) {
+    double length = 0, onBorder = 0;
+    for (size_t i = 1; i < feet.size(); ++i) {
+        const double step = distance(Point(feet[i - 1].place.point), Point(feet[i].place.point));
+        length += step;
+        if (isNearBorder(mesh.mesh, places, feet[i - 1].place, aside) &&
+            isNearBorder(mesh.mesh, places, feet[i].place, aside))
+            onBorder += step;
+    }
+    std::vector<MeshLine> best = alongFeet(mesh, feet, 0);
+    for (const double side : {-aside, aside}) {
+        constexpr double kMore = 1e-3;
+        const double found = lengthOf(best), missing = length - found;
+        if (missing <= kMore * length || missing > (1 + kMore) * onBorder) break;
+        std::vector<MeshLine> next = alongFeet(mesh, feet, 0, side);
+        if (lengthOf(next) > found + kMore * length) best = std::move(next);
+    }
+    return best;
 }
 
 struct Lengths {
@@ -279,28 +344,6 @@ Lengths lengthsOf(const Vector& up, std::span<const MeshLine> lines) {
     return lengths;
 }
 
-/// To its left, seen along the direction. Its corners stay corners.
-std::vector<Point> movedAside(const std::vector<Point>& line, const Vector& up, double by) {
-    const bool isClosed = line.front() == line.back();
-    std::vector<Vector> sides;  // of the steps that lead aside at all
-    std::vector<size_t> before(line.size());
-    for (size_t i = 0; i < line.size(); ++i) {
-        Vector side = i > 0 ? cross(up, line[i] - line[i - 1]) : Vector();
-        if (side.normalize()) sides.push_back(side);
-        before[i] = sides.size();
-    }
-    if (sides.empty()) return line;
-    std::vector<Point> moved = line;
-    for (size_t i = 0; i < line.size(); ++i) {
-        const bool isStart = before[i] == 0, isEnd = before[i] == sides.size();
-        const Vector &last = isStart ? (isClosed ? sides.back() : sides.front()) : sides[before[i] - 1],
-                     &next = isEnd ? (isClosed ? sides.front() : sides.back()) : sides[before[i]];
-        constexpr double kSharpest = 0.1;
-        moved[i] += (last + next) * (by / std::max(1 + dot(last, next), kSharpest));
-    }
-    return moved;
-}
-
 }  // namespace
 
 std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Point> line,
@@ -309,17 +352,12 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Poi
     Vector up = direction;
     if (!up.normalize()) return {};
     qx::Box box = mesh.tree.cells()[0].box;
-    constexpr double kRoundings = 0x1p-21;
-    const double least = kRoundings * std::max(Vector(box.min()).length(), Vector(box.max()).length());
     const std::vector<Point> points = withoutRepeats(line);
     for (const Point& point : points) box.include(point);
     const double reach = 1.01 * distance(box.min(), box.max());
-    const auto linesAt = [&](const std::vector<Point>& at) {
-        std::vector<Station> stations;
-        for (const Point& point : at) stations.push_back({point, up * reach});
-        return throughMesh(mesh, stations);
-    };
-    std::vector<MeshLine> best = linesAt(points);
+    std::vector<Station> stations;
+    for (const Point& point : points) stations.push_back({point, up * reach});
+    std::vector<MeshLine> best = throughMesh(mesh, stations);
     // Right over a border, a sharp edge or a wall, it meets the mesh as rounding has it: not at all, or up and down the wall. To one
     // side of that it doesn't.
     Lengths most = lengthsOf(up, best), wanted;
@@ -329,7 +367,8 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Poi
         const bool isMissing = most.seen < (1 - kMore) * wanted.seen;
         const bool isSteep = most.whole > kSteep * most.seen;
         if (!isMissing && !isSteep) break;
-        std::vector<MeshLine> next = linesAt(movedAside(points, up, side * std::max(aside, least)));
+        std::vector<MeshLine> next =
+            throughMesh(mesh, movedAside(stations, side * std::max(aside, roundingOf(mesh))));
         const Lengths its = lengthsOf(up, next);
         if (its.seen > most.seen + kMore * wanted.seen ||
             (its.seen > most.seen - kMore * wanted.seen && its.whole < kShorter * most.whole))
@@ -339,7 +378,8 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Poi
 }
 
 std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
-                                         std::span<const Point> line) {
+                                         std::span<const Point> line, double aside) {
+    if (mesh.tree.isEmpty()) return {};
     constexpr int kMostHalvings = 8;
     const Feet finder(mesh, places);
     const std::vector<Point> points = inShortSteps(withoutRepeats(line));
@@ -393,7 +433,8 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
     }
     std::vector<MeshLine> parts;
     for (const std::vector<Foot>& way : ways)
-        std::ranges::move(alongFeet(mesh, way, 0), std::back_inserter(parts));
+        std::ranges::move(alongFeetAndBorders(mesh, places, way, std::max(aside, roundingOf(mesh))),
+                          std::back_inserter(parts));
     joinParts(parts);
     return parts;
 }

@@ -14,9 +14,9 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const qxL
                                      const qxLinear::Vector& direction, double aside = 0);
 
 /// The places whose normals lead to the line; of several, the nearest ones. Where the mesh ends before that, a part is missing.
-/// Normals turn evenly over each triangle, but for sharp edges.
+/// Normals turn evenly over each triangle, but for sharp edges. Along a border it may lie a little aside.
 std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
-                                         std::span<const qxLinear::Point> line);
+                                         std::span<const qxLinear::Point> line, double aside = 0);
 
 /// A line that lies on the mesh already, roughly. Its open ends run on by a length, so that it parts a mesh whose border it comes
 /// near. Where it leaves the mesh by more than that, a part is missing.

@@ -377,6 +377,12 @@ std::vector<MeshChain> Meeting::chain(const std::vector<Found>& found) const {
 
 }  // namespace
 
+double roundingOf(const SortedMesh& mesh) {
+    constexpr double kRoundings = 0x1p-21;
+    const Box& box = mesh.tree.cells()[0].box;
+    return kRoundings * std::max(Vector(box.min()).length(), Vector(box.max()).length());
+}
+
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
                                   const AffineMatrix& secondToFirst, double tolerance) {
     return Meeting(first, second, secondToFirst, tolerance).run();

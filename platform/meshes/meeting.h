@@ -11,6 +11,8 @@ struct SortedMesh {
     const CompactMesh& mesh;
     const qx::BoxTree& tree;
 };
+/// Single precision leaves the points of a mesh with triangles off by less.
+double roundingOf(const SortedMesh& mesh);
 
 /// A line that lies on both meshes, straight from point to point. Each piece lies on one triangle of both: on those of the point
 /// before it or of the one behind it.

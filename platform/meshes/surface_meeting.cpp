@@ -2,8 +2,11 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <array>
+#include <tuple>
 
 #include "base/os/tasks.h"
+#include "meshes/places.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/triangles/tessellate.h"
@@ -47,6 +50,99 @@ Drawn draw(const zq_ob& surface, double tolerance) {
     return drawn;
 }
 
+/// With open borders that reach out a little, each along its surface.
+CompactMesh withWiderBorders(CompactMesh mesh, double by) {
+    const MeshPlaces places(mesh);
+    std::vector<Vector> ways(mesh.vertices.size());
+    for (size_t i = 0; i < mesh.triangles.size(); ++i) {
+        const Triangle& t = mesh.triangles[i];
+        const auto corner = [&](int k) { return Point(mesh.vertices[t[k % 3]].data()); };
+        const Vector normal = cross(corner(1) - corner(0), corner(2) - corner(0));
+        for (int k = 0; k < 3; ++k) {
+            if (places.across[i][k] >= 0) continue;
+            Vector out = cross(corner(k + 1) - corner(k), normal);
+            if (!out.normalize()) continue;
+            for (const int end : {k, (k + 1) % 3}) ways[places.first[t[end]]] += out;
+        }
+    }
+    for (size_t i = 0; i < ways.size(); ++i)
+        if (Vector way = ways[places.first[i]]; way.normalize())
+            for (int k = 0; k < 3; ++k) mesh.vertices[i][k] += float(by * way[k]);
+    return mesh;
+}
+
+/// All of it, to the side that it faces.
+CompactMesh lifted(CompactMesh mesh, double by) {
+    const MeshPlaces places(mesh);
+    for (size_t i = 0; i < mesh.vertices.size(); ++i)
+        for (int k = 0; k < 3; ++k) mesh.vertices[i][k] += float(by * places.outward[places.first[i]][k]);
+    return mesh;
+}
+
+double lengthOf(const std::vector<MeshChain>& chains) {
+    double length = 0;
+    for (const MeshChain& chain : chains)
+        for (size_t i = 1; i < chain.points.size(); ++i)
+            length += distance(Point(chain.points[i - 1].first.point), Point(chain.points[i].first.point));
+    return length;
+}
+
+/// Whether a chain ends where a border of one mesh hardly leaves the other.
+bool endsOnGrazingBorder(const MeshChain& chain, const CompactMesh& first, const CompactMesh& second,
+                         const AffineMatrix& toFirst, bool isOfFirst) {
+    const auto grazes = [&](const MeshChain::Point& end) {
+        if (end.isOnSideOfFirst != isOfFirst) return false;
+        std::array<Point, 3> ofFirst, ofSecond;
+        for (int k = 0; k < 3; ++k) {
+            ofFirst[k] = Point(first.vertices[first.triangles[end.first.triangle][k]].data());
+            ofSecond[k] = Point(second.vertices[second.triangles[end.second.triangle][k]].data()) * toFirst;
+        }
+        const auto& [its, other] = isOfFirst ? std::tie(ofFirst, ofSecond) : std::tie(ofSecond, ofFirst);
+        const double* const weights = isOfFirst ? end.first.weights : end.second.weights;
+        const auto far = std::min_element(weights, weights + 3) - weights;
+        const Vector normal = cross(other[1] - other[0], other[2] - other[0]),
+                     side = its[(far + 2) % 3] - its[(far + 1) % 3];
+        constexpr double kHardly = 1e-3;
+        return std::abs(dot(normal, side)) < kHardly * normal.length() * side.length();
+    };
+    return !chain.isClosed && (grazes(chain.points.front()) || grazes(chain.points.back()));
+}
+
+/// Where one ends on the other, rounding has its border now on this side of that, now on the other one: then borders reach out by the
+/// tolerance.
+std::vector<MeshChain> meetAllAlong(const SortedMesh& first, const SortedMesh& second,
+                                    const AffineMatrix& toFirst, double tolerance) {
+    std::vector<MeshChain> all = meetMeshes(first, second, toFirst, 0);
+    // It may lie on a flat side, or one may end on the other.
+    if (all.empty()) all = meetMeshesEitherWay(first, second, toFirst, tolerance);
+    const double reach = std::max(tolerance, 2 * roundingOf(first)),
+                 inSecond = reach / std::cbrt(std::abs(toFirst.det3x3()));
+    const auto endOnBorder = [&](bool isOfFirst) {
+        return std::ranges::any_of(all, [&](const MeshChain& chain) {
+            return endsOnGrazingBorder(chain, first.mesh, second.mesh, toFirst, isOfFirst);
+        });
+    };
+    const auto takeLonger = [&](std::vector<MeshChain> others) {
+        constexpr double kMore = 1.01;
+        if (lengthOf(others) > kMore * lengthOf(all)) all = std::move(others);
+    };
+    const auto meetSecond = [&](const CompactMesh& changed) {
+        const qx::BoxTree tree = meshOctree(changed);
+        return meetMeshes(first, {changed, tree}, toFirst, 0);
+    };
+    if (all.empty() || endOnBorder(false)) takeLonger(meetSecond(withWiderBorders(second.mesh, inSecond)));
+    const auto comesNear = [&] {
+        return !meetSecond(lifted(second.mesh, inSecond)).empty() ||
+               !meetSecond(lifted(second.mesh, -inSecond)).empty();
+    };
+    if (all.empty() ? comesNear() : endOnBorder(true)) {
+        const CompactMesh wider = withWiderBorders(first.mesh, reach);
+        const qx::BoxTree tree = meshOctree(wider);
+        takeLonger(meetMeshes({wider, tree}, second, toFirst, 0));
+    }
+    return all;
+}
+
 /// A triangle in the surface's space.
 struct PlacedTriangle {
     PlacedTriangle(const CompactMesh& mesh, int32_t triangle, const AffineMatrix& place) {
@@ -71,6 +167,7 @@ class Settler {
     /// a right angle to the chain. False when that leads nowhere.
     bool settle(bool isOnSide, const Vector& along, SurfaceChain::Point& at) const {
         constexpr int kTriangles = 6;
+        double off = HUGE_VAL;
         for (int i = 0; i < kTriangles; ++i) {
             const PlacedTriangle triangle(m_mesh.mesh, at.onMesh.triangle, m_toSurface);
             Vector way = cross(triangle.normal(), along * m_toSurface);
@@ -88,9 +185,11 @@ class Settler {
             if (place.distance2 <= rounding * rounding) return true;
             // It has left the triangle, and goes on from another one.
             if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, onMesh.data(), HUGE_VAL, at.onMesh)) return false;
+            off = distance(Point(at.onMesh.point) * m_toSurface, point);
             isOnSide = false;
         }
-        return false;
+        // Over a border there is none, but the mesh's own points lie as near to where they belong as single precision has them.
+        return off <= roundingOf(m_mesh) * std::cbrt(std::abs(m_toSurface.det3x3()));
     }
 
  private:
@@ -127,7 +226,7 @@ class Settler {
 std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix& toSurface,
                                       const zq_ob& surface, double tolerance) {
     const std::optional<AffineMatrix> toMesh = toSurface.inverse();
-    if (!toMesh) return {};
+    if (!toMesh || mesh.tree.isEmpty()) return {};
     const Drawn drawn = draw(surface, tolerance);
     const qx::BoxTree tree = meshOctree(drawn.mesh);
     AffineMatrix place;
@@ -135,12 +234,8 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     place.postMult(*toMesh);
     const Settler settler(mesh, toSurface, *toMesh, surface, 100 * tolerance);
     std::vector<SurfaceChain> chains;
-    const SortedMesh second{drawn.mesh, tree};
-    std::vector<MeshChain> all = meetMeshes(mesh, second, place, 0);
     const double inMesh = tolerance * std::cbrt(std::abs(toMesh->det3x3()));
-    // It may lie on a flat side, or one may end on the other.
-    if (all.empty()) all = meetMeshesEitherWay(mesh, second, place, inMesh / 10);
-    for (const MeshChain& found : all) {
+    for (const MeshChain& found : meetAllAlong(mesh, {drawn.mesh, tree}, place, inMesh / 10)) {
         const size_t last = found.points.size() - 1;
         std::vector<SurfaceChain::Point> points(last + 1);
         std::vector<char> isSound(last + 1);

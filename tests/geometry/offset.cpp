@@ -166,6 +166,23 @@ TEST(Offset, SharpCornersLeaveARoomOpen) {
     }
 }
 
+/// Where only the stem of a T is too narrow, rounding tells on neither side of it what becomes of its corners.
+TEST(Offset, RightAnglesAreTheSameHoweverTheyLean) {
+    for (const double distance : {11., 12., 9.}) {
+        const auto lengthAt = [&](double turn) {
+            std::vector<std::pair<double, double>> corners = {
+                {0, 0}, {20, 0}, {20, 60}, {60, 60}, {60, 80}, {-40, 80}, {-40, 60}, {0, 60}, {0, 0}};
+            for (auto& [x, y] : corners)
+                std::tie(x, y) = std::pair(x * std::cos(turn) - y * std::sin(turn),
+                                           x * std::sin(turn) + y * std::cos(turn));
+            const ZqOwned<zq_curve> made = MC_offset_bs(polygon(corners).get(), {.distance = distance});
+            return made ? zq_len_crv(made.get(), 1e-6) : 0;
+        };
+        for (int i = 1; i <= 40; ++i)
+            EXPECT_NEAR(lengthAt(0.11 * i), lengthAt(0), 1e-6) << distance << ' ' << i;
+    }
+}
+
 TEST(Offset, GoesRoundACornerBesideSharpBends) {
     // An onion: the sides bend the other way next to its tip, where their offsets turn back.
     const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};

@@ -99,6 +99,20 @@ TEST(LinesOnMeshes, RightOverBordersAndWallsNothingIsMissing) {
     }
 }
 
+/// Single precision leaves its points to both sides of the line.
+TEST(LinesOnMeshes, NormalsLeadToAllOfALeaningBorder) {
+    for (const double turn : {0., 0.3, 0.7, 1.9}) {
+        qxLinear::AffineMatrix place;
+        place.rotate(qxLinear::Normal(1, 2, 3), turn);
+        const Laid sheet{
+            sheetMesh(7, 7, [&](double x, double y) { return Point(100 * x, 100 * y, 0) * place; })};
+        const auto parts = meshLinesByNormals(sheet.sorted(), sheet.places,
+                                              std::vector{Point(0, 0, 5) * place, Point(100, 0, 5) * place});
+        ASSERT_EQ(parts.size(), 1u) << turn;
+        EXPECT_NEAR(lengthOf(parts[0]), 100, 0.01) << turn;
+    }
+}
+
 TEST(LinesOnMeshes, NormalsLeadToEachPlaceOfAStraightLine) {
     const Laid half{sheetMesh(100, 40, [](double x, double y) {
         return Point(10 * std::cos(std::numbers::pi * x), 10 * std::sin(std::numbers::pi * x), 40 * y - 20);

@@ -60,6 +60,48 @@ TEST(MeshesAndSurfaces, ChainsGoForwardsWhereTheyMeetAtASmallAngle) {
     EXPECT_NEAR(length, 150.5, 1);
 }
 
+/// There its triangles have sides, but for the roundings of single precision.
+TEST(MeshesAndSurfaces, ChainsReachTheBordersOfASheetThatIsCutAlongItsDiagonal) {
+    const double corners[][3] = {{-20, -20, -80}, {120, 120, -80}, {-20, -20, 80}};
+    const Surface wall(zq_srf_pln(corners[0], corners[1], corners[2]));
+    for (const double turn : {0., 0.3, 0.7, 1.9})
+        for (const int count : {1, 5}) {
+            qxLinear::AffineMatrix place;
+            place.rotate(qxLinear::Normal(1, 2, 3), turn);
+            const qxGeom::CompactMesh sheet = sheetMesh(
+                count, count, [&](double u, double v) { return Point(100 * u, 100 * v, 0) * place; });
+            const qx::BoxTree tree = meshOctree(sheet);
+            double length = 0;
+            for (const auto& chain : qxGeom::meetSurface({sheet, tree}, *place.inverse(), *wall, 0.01))
+                length += qxLinear::distance(Point(chain.points.front().onMesh.point),
+                                             Point(chain.points.back().onMesh.point));
+            EXPECT_NEAR(length, 100 * std::sqrt(2), 0.01) << turn << ' ' << count;
+        }
+}
+
+/// A wall that ends on a floor meets it all along, whichever of both is the mesh.
+TEST(MeshesAndSurfaces, BordersThatEndOnTheOtherOneMeetItAllAlong) {
+    for (const double turn : {0., 0.3, 0.7, 1.9})
+        for (const int count : {1, 5, 10})
+            for (const bool isMeshWall : {false, true}) {
+                qxLinear::AffineMatrix place;
+                place.rotate(qxLinear::Normal(1, 2, 3), turn);
+                const qxGeom::CompactMesh sheet = sheetMesh(count, count, [&](double u, double v) {
+                    return (isMeshWall ? Point(100 * u, 50, 30 * v) : Point(100 * u, 100 * v, 0)) * place;
+                });
+                const Point corners[] = {Point(-20, isMeshWall ? -20 : 50, 0) * place,
+                                         Point(120, isMeshWall ? -20 : 50, 0) * place,
+                                         (isMeshWall ? Point(-20, 120, 0) : Point(-20, 50, 30)) * place};
+                const Surface surface(zq_srf_pln(corners[0].data(), corners[1].data(), corners[2].data()));
+                const qx::BoxTree tree = meshOctree(sheet);
+                double length = 0;
+                for (const auto& chain : qxGeom::meetSurface({sheet, tree}, {}, *surface, 0.01))
+                    length += qxLinear::distance(Point(chain.points.front().onMesh.point),
+                                                 Point(chain.points.back().onMesh.point));
+                EXPECT_NEAR(length, 100, 0.02) << turn << ' ' << count << ' ' << isMeshWall;
+            }
+}
+
 TEST(MeshesAndSurfaces, FacesEndAtTheirTrims) {
     const Surface plane = makePlane();
     const double end = plane->u.end();

@@ -102,6 +102,18 @@ TEST(TwoDrawings, SidesAtTheEndOfTheOtherDrawingBelongToBoth) {
     }
 }
 
+/// The other one has a single place there, whichever of both is the first.
+TEST(TwoDrawings, OneOfThemMayRunLevel) {
+    const auto level = curve(1, {{0, 0, 4}, {0, 5, 4}}), slope = curve(1, {{1, 0, 0}, {6, 0, 10}});
+    for (const bool isFirst : {false, true}) {
+        const auto combined = isFirst ? MC_combine_drawings(*level, 0, *slope, 1, kTolerance)
+                                      : MC_combine_drawings(*slope, 1, *level, 0, kTolerance);
+        ASSERT_EQ(combined.size(), 1u) << isFirst;
+        EXPECT_EQ(combined[0]->spans, 1) << isFirst;
+        expectLooksLike(combined, *level, 0);
+    }
+}
+
 TEST(TwoDrawings, StepsAtTheSameHeightAreJoined) {
     const auto side = curve(1, {{0, 0, 0}, {0, 1, 5}, {0, 4, 5}, {0, 5, 10}});
     const auto front = curve(1, {{2, 0, 0}, {2, 0, 5}, {7, 0, 5}, {8, 0, 10}});

@@ -35,6 +35,7 @@ class Common {
         double from, to;  ///< parameters at the lowest and the highest place in common
 
         double at(double share) const { return std::lerp(from, to, share); }
+        bool isPlace() const { return from == to; }  ///< the other drawing runs level there
         double shareAt(double height) const {
             const double range = to - from;
             return range == 0 ? 0 : std::clamp((part.parameterAt(height) - from) / range, 0., 1.);
@@ -45,9 +46,12 @@ class Common {
 
     void at(double sum, double* place) const {
         const Side &a = m_sides[0], &b = m_sides[1];
-        const double share = nurbs::rootBetween(
-            [&](double x) { return a.part.heightAt(a.at(x)) - b.part.heightAt(b.at(sum - x)); },
-            std::max(0., sum - 1), std::min(1., sum));
+        const double share =
+            a.isPlace() || b.isPlace()
+                ? sum / 2
+                : nurbs::rootBetween(
+                      [&](double x) { return a.part.heightAt(a.at(x)) - b.part.heightAt(b.at(sum - x)); },
+                      std::max(0., sum - 1), std::min(1., sum));
         const Point onA = nurbs::pointAt(*a.part.drawing, a.at(share)),
                     onB = nurbs::pointAt(*b.part.drawing, b.at(sum - share));
         place[a.part.up] = onA[a.part.up], place[a.axis] = onA[a.axis], place[b.axis] = onB[b.axis];
@@ -62,7 +66,8 @@ class Common {
                 const double share = (knot - side.from) / (side.to - side.from);
                 constexpr double kAtEnd = 1e-9;
                 if (!(share > kAtEnd && share < 1 - kAtEnd)) continue;
-                const double sum = share + other.shareAt(side.part.heightAt(knot));
+                const double sum =
+                    share + (other.isPlace() ? share : other.shareAt(side.part.heightAt(knot)));
                 if (sum > kAtEnd && sum < 2 - kAtEnd) found.push_back(sum);
             }
         }

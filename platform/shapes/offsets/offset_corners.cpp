@@ -38,7 +38,8 @@ double reachOf(double turn, double distance, const std::function<bool(double)>& 
     const double most = std::min(distance * std::tan(turn / 2), MC_kCornerReach * distance);
     // Nothing that is too near lasts for less than such a step.
     const double step = distance / 4;
-    for (double by = distance; by < most;) {
+    constexpr double kRounding = 1e-9;  // a right angle isn't sharp, however it leans
+    for (double by = distance; by < (1 - kRounding) * most;) {
         by = std::min(by + step, most);
         if (!hasRoom(by)) return distance * std::tan(turn / 4);
     }

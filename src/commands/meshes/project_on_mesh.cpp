@@ -12,12 +12,15 @@ const CommandRow normal(ProjectOnMeshNormal::kNumber, kPlainCommand, makeCommand
 
 using Points = std::vector<qxLinear::Point>;
 
-std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const ReadMesh& mesh, const Points& points) {
-    const double aside = MO_matrix_scale_length(mesh.toMesh(), command.tolerances.lines / 10, false);
-    return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(), aside);
+double asideOn(const ReadMesh& mesh, const Tolerances& tolerances) {
+    return MO_matrix_scale_length(mesh.toMesh(), tolerances.lines / 10, false);
 }
-std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const ReadMesh& mesh, const Points& points) {
-    return meshLinesByNormals(mesh.sorted(), mesh.places(), points);
+std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const ReadMesh& mesh, const Points& points) {
+    return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(),
+                          asideOn(mesh, command.tolerances));
+}
+std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal& command, const ReadMesh& mesh, const Points& points) {
+    return meshLinesByNormals(mesh.sorted(), mesh.places(), points, asideOn(mesh, command.tolerances));
 }
 
 }  // namespace
