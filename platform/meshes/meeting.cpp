@@ -59,8 +59,23 @@ bool reaches(const Corners& triangle, const Box& box) {
     return true;
 }
 
-/// Which corners of the second triangle lie on the first one, a bit for each; all where one of the first lies on the second.
-/// Only triangles that run alike lie on each other.
+/// Triangles that run alike, no corner of one on the other, lie on each other where several of their sides cross, as in a cross of bars.
+bool areCrossed(const Vector* a, const Vector* b, double tolerance) {
+    int crossings = 0;
+    for (int i = 0; i < 3; ++i)
+        for (int k = 0; k < 3; ++k) {
+            const Vector u = a[(i + 1) % 3] - a[i], v = b[(k + 1) % 3] - b[k], between = b[k] - a[i],
+                         up = cross(u, v);
+            const double size = up.length2(), onA = dot(cross(between, v), up),
+                         onB = dot(cross(between, u), up), apart = dot(between, up);
+            crossings += onA > 0 && onA < size && onB > 0 && onB < size &&
+                         apart * apart <= tolerance * tolerance * size;
+        }
+    return crossings > 2;  // they pierce each other in two places at most
+}
+
+/// Which corners of the second triangle lie on the first one, a bit for each; all where one of the first lies on the second, or they
+/// lie across each other. Only triangles that run alike lie on each other.
 int cornersOn(const GridTriangle& first, const GridTriangle& second, double tolerance) {
     Vector a[3], b[3];
     for (int i = 0; i < 3; ++i)
@@ -80,7 +95,7 @@ int cornersOn(const GridTriangle& first, const GridTriangle& second, double tole
         if (isOn(a, b[i])) found |= 1 << i;
     for (int i = 0; i < 3 && found != 7; ++i)
         if (isOn(b, a[i])) found = 7;
-    return found;
+    return found == 0 && areCrossed(a, b, tolerance) ? 7 : found;
 }
 
 class Meeting {
@@ -103,6 +118,8 @@ class Meeting {
         }
         return chain(found);
     }
+    /// Some of the second mesh lay on the first one.
+    bool hasLifted() const { return !m_lifts.empty(); }
 
  private:
     struct Pair {
@@ -388,20 +405,36 @@ std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& sec
     return Meeting(first, second, secondToFirst, tolerance).run();
 }
 
+namespace {
+
+double lengthOf(const std::vector<MeshChain>& chains) {
+    double length = 0;
+    for (const MeshChain& chain : chains)
+        for (size_t i = 1; i < chain.points.size(); ++i)
+            length += distance(Point(chain.points[i].first.point), Point(chain.points[i - 1].first.point));
+    return length;
+}
+
+}  // namespace
+
 std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
                                            const AffineMatrix& secondToFirst, double tolerance) {
-    std::vector<MeshChain> chains = meetMeshes(first, second, secondToFirst, tolerance);
-    if (!chains.empty()) return chains;
+    Meeting meeting(first, second, secondToFirst, tolerance);
+    std::vector<MeshChain> chains = meeting.run();
+    if (!chains.empty() && !meeting.hasLifted()) return chains;
     const std::optional<AffineMatrix> firstToSecond = secondToFirst.inverse();
-    if (!firstToSecond) return {};
+    if (!firstToSecond) return chains;
     const double scale = std::cbrt(std::abs(firstToSecond->det3x3()));
-    chains = meetMeshes(second, first, *firstToSecond, tolerance * scale);
-    for (MeshChain& chain : chains)
+    std::vector<MeshChain> others = meetMeshes(second, first, *firstToSecond, tolerance * scale);
+    for (MeshChain& chain : others)
         for (MeshChain::Point& point : chain.points) {
             std::swap(point.first, point.second);
             point.isOnSideOfFirst = !point.isOnSideOfFirst;
         }
-    return chains;
+    constexpr double kCrumbs = 0.01, kShorter = 1 - 1e-3;  // of the others' length
+    const double length = lengthOf(chains), its = lengthOf(others);
+    const bool areShorter = its > kCrumbs * length && its < kShorter * length;
+    return chains.empty() || areShorter ? others : chains;
 }
 
 }  // namespace qxGeom

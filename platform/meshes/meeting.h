@@ -33,8 +33,8 @@ struct MeshChain {
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
                                   const qxLinear::AffineMatrix& secondToFirst, double tolerance);
 
-/// The same where a border that ends on the other mesh counts, whichever of both is the first: `meetMeshes` finds it from one side
-/// only.
+/// The same, whichever of both is the first: a border that ends on the other mesh counts, which `meetMeshes` finds from one side only. Where
+/// bodies are flush, chains run the shorter way, round where one comes out of the other.
 std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
                                            const qxLinear::AffineMatrix& secondToFirst, double tolerance);
 

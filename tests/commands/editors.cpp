@@ -204,6 +204,35 @@ TEST_F(Editors, SymmetricSurfacesAndBlendCurves) {
     EXPECT_EQ(blend->points[0]->kind, MO_Blend_Curve_Pt::Through);
 }
 
+/// They would fold onto themselves. The plane is y = 1.
+TEST_F(Editors, ShapesThatDontCrossThePlaneStayAsTheyAre) {
+    const double middle[] = {0, 1, 0}, start[] = {3, 1, 0}, up[] = {0, 0, 1}, across[] = {0, 1, 0};
+    const double corners[][3] = {{0, 1, 0}, {5, 1, 0}, {0, 1, 5}, {0, 4, 0}};
+    const struct {
+        const char* name;
+        Dag_node* node;
+        int status;
+    } cases[] = {
+        {"line in the plane", add(zq_bs_line_2pt(corners[0], corners[1])), 0},
+        {"circle in the plane", add(zq_bs_carc_ang(middle, across, 3, start, 0, 2 * M_PI)), 0},
+        {"sheet in the plane", add(zq_srf_pln(corners[0], corners[1], corners[2])), 0},
+        {"half circle", add(zq_bs_carc_ang(middle, up, 3, start, 0, M_PI)), ObjectSymmetric::kNotSymmetric},
+        {"half sheet", add(zq_srf_pln(corners[0], corners[1], corners[3])), ObjectSymmetric::kNotSymmetric},
+    };
+    for (const auto& [name, node, status] : cases) {
+        SCOPED_TRACE(name);
+        const auto cvs = [&] {
+            const zq_surface* const surface = DAG_get_zq_surface(node);
+            return surface ? surface->cvs : DAG_get_zq_spline(node)->cvs;
+        };
+        const std::vector<double> before = cvs();
+        auto made = std::make_unique<ObjectSymmetric>();
+        made->setNode(DagNodeInstance(node));
+        install(std::move(made), status);
+        EXPECT_EQ(cvs(), before);
+    }
+}
+
 TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
     Dag_node* curve = wave(3);
     MO_Command* command = nullptr;

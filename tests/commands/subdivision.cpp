@@ -232,6 +232,26 @@ TEST_F(CageCommands, TheLimitOfHalvesReachesTheCurve) {
         }
 }
 
+/// Their images are exact, but for a rounding: nobody has moved them.
+TEST_F(CageCommands, SymmetricRingsComeBackWithTheirCurve) {
+    auto mirror = std::make_unique<MirrorCage>();
+    mirror->parts.value.body = body->dagNode();
+    mirror->layers = {{{2., 2., 0.}, {1., 0., 0.}}};
+    install(std::move(mirror));
+    Dag_node* curve = nullptr;
+    edit([&] {
+        const double centre[] = {2, 2, 1}, normal[] = {0, 0, 1}, start[] = {3.3, 2, 1};
+        curve = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 1.3, start, 0, 2 * M_PI));
+        DAG_insert_beside(VO_getWorld(), curve);
+    });
+    const std::vector<int32_t> ring{6, 7, 8, 13, 18, 17, 16, 11};
+    alignTo(curve, ring, [](AlignCageToCurve& a) { a.movesLimit = true; });
+    std::vector<Point> before;
+    for (const int32_t v : ring) before.push_back(at(v));
+    for (const double y : {-0.3, 0.2, 0.}) move(curve, 0, y, 0);
+    for (size_t i = 0; i < ring.size(); ++i) EXPECT_LT(distance(at(ring[i]), before[i]), 1e-6) << i;
+}
+
 TEST_F(CageCommands, VerticesFollowASurface) {
     Dag_node* ground = slope();
     auto align = std::make_unique<AlignCageToSurface>();

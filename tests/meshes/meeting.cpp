@@ -14,9 +14,10 @@ using qxLinear::AffineMatrix;
 using qxLinear::Point;
 
 std::vector<MeshChain> meet(const CompactMesh& a, const CompactMesh& b, const AffineMatrix& place = {},
-                            double tolerance = 1e-4) {
+                            double tolerance = 1e-4,
+                            decltype(qxGeom::meetMeshes)* find = qxGeom::meetMeshes) {
     const qx::BoxTree first = meshOctree(a), second = meshOctree(b);
-    return qxGeom::meetMeshes({a, first}, {b, second}, place, tolerance);
+    return find({a, first}, {b, second}, place, tolerance);
 }
 double lengthOf(const MeshChain& chain) {
     double sum = 0;
@@ -103,6 +104,37 @@ TEST(MeshMeeting, ChainsRunAroundAnAreaInCommon) {
         const CompactMesh ball = ballMesh(20, size);
         EXPECT_TRUE(meet(ball, ball, {}, 1e-4 * size).empty());
     }
+}
+
+/// Bars of few triangles, of which no corner lies on the other one; whichever is picked first, and however they stand.
+TEST(MeshMeeting, FlushBodiesMeetInTheSameLines) {
+    const struct {
+        const char* name;
+        Point low, high;
+        double length;
+    } cases[] = {{"cross", {-20, -100, -20}, {20, 100, 20}, 320},
+                 {"ends inside", {-20, 0, -20}, {20, 100, 20}, 160},
+                 {"stands up beside the middle", {-10, -20, 0}, {10, 0, 100}, 80}};
+    for (const auto& [name, low, high, length] : cases)
+        for (const double angle : {0., 0.4, 1.1, 2.3})
+            for (const bool isOther : {false, true}) {
+                SCOPED_TRACE(testing::Message() << name << ' ' << angle << isOther);
+                AffineMatrix turned;
+                turned.rotate(qxLinear::Normal(1, 2, 3), angle);
+                CompactMesh bodies[] = {boxMesh(1, {-100, -20, -20}, {100, 20, 20}), boxMesh(1, low, high)};
+                for (CompactMesh& body : bodies)
+                    for (qxGeom::Float3& vertex : body.vertices) {
+                        const Point at = Point(vertex.data()) * turned;
+                        vertex = {float(at[0]), float(at[1]), float(at[2])};
+                    }
+                double sum = 0;
+                for (const MeshChain& chain :
+                     meet(bodies[isOther], bodies[!isOther], {}, 1e-4, qxGeom::meetMeshesEitherWay)) {
+                    EXPECT_TRUE(chain.isClosed);
+                    sum += lengthOf(chain);
+                }
+                EXPECT_NEAR(sum, length, 0.05);
+            }
 }
 
 TEST(MeshMeeting, TakesBadMeshes) {

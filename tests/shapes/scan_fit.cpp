@@ -158,6 +158,31 @@ TEST(Scans, PipesClose) {
     }
 }
 
+/// Wide ones, and cones, with few triangles: nothing of the surface folds back over their rims.
+TEST(Scans, PipesEndWithTheirScan) {
+    for (const double top : {50., 30.})
+        for (const int steps : {20, 60})
+            for (const double tolerance : {0.05, 0.1}) {
+                SCOPED_TRACE(testing::Message() << top << ' ' << steps << ' ' << tolerance);
+                const auto radiusAt = [=](double z) { return std::lerp(50, top, z / 80); };
+                const qxGeom::CompactMesh mesh = sheetMesh(steps, steps, [&](double u, double v) {
+                    const double r = radiusAt(80 * v);
+                    return Point(r * std::cos(2 * M_PI * u), r * std::sin(2 * M_PI * u), 80 * v);
+                });
+                std::vector<Point> points;
+                for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+                const ScanSurface found = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {tolerance});
+                ASSERT_TRUE(found.surface);
+                EXPECT_LE(found.fit.deviation, tolerance);
+                for (int i = 0; i <= 40; ++i)
+                    for (int j = 0; j <= 40; ++j) {
+                        const Point at = nurbs::pointAt(*found.surface, i / 40., j / 40.);
+                        EXPECT_TRUE(at[2] > -0.02 && at[2] < 80.02) << at[2];
+                        EXPECT_NEAR(std::hypot(at[0], at[1]), radiusAt(at[2]), 2 * tolerance);
+                    }
+            }
+}
+
 /// A flat region: nothing but its sides says whether the surface is right.
 TEST(Scans, SidesFollowTheOutline) {
     const auto at = [](double u, double v) {

@@ -74,9 +74,12 @@ Point placeAt(const zq_surface& s, bool alongV, int i, int row) {
 struct Fit {
     double apart = HUGE_VAL;
     bool isParted = false;
+    bool hasHalves =
+        false;  ///< else one would be folded onto the other, as of a curve in the plane, or on one side of it
 };
 Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int rows, double best) {
     Fit fit{0, true};
+    double across = 0, aside = 0;
     for (int row = 0; row < rows; ++row) {
         for (int i = 0; i < how.count; ++i) {
             const int other = how.partner(i);
@@ -88,9 +91,12 @@ Fit fitOf(const zq_surface& s, const SelfMirror& how, const Plane& plane, int ro
                              : (way - Vector(plane.normal()) * dot(way, Vector(plane.normal()))).length();
             const bool lieOnIt = std::max(std::abs(heightA), std::abs(heightB)) <= ZQ_tol_dist;
             fit.isParted = fit.isParted && (other == i || lieOnIt || heightA * heightB < 0);
+            if (other != i) across += std::abs(heightA - heightB), aside += std::abs(heightA + heightB);
         }
         if (!(fit.apart < best * rows * how.count)) return {};
     }
+    constexpr double kHardly = 0.1;
+    fit.hasHalves = across > (1 + 1e-6) * aside && across > kHardly * fit.apart;
     fit.apart /= rows * how.count;
     return fit;
 }
@@ -154,7 +160,7 @@ std::optional<SelfMirror> findSelfMirror(const zq_surface& s, const Plane& plane
         if (isBetter) best = own, least = nearest;
     }
     // Where the knots beside a seam have no partners, only pairs are left that would tear the ring apart.
-    return hasSeam && !least.isParted ? std::nullopt : best;
+    return !least.hasHalves || (hasSeam && !least.isParted) ? std::nullopt : best;
 }
 
 void mirrorHalf(zq_surface& s, const SelfMirror& how, const Plane& plane, bool upperLeads) {

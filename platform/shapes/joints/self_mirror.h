@@ -31,7 +31,8 @@ void fields(Io& io, SelfMirror& how) {
     io("degree", how.degree);
 }
 
-/// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none.
+/// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none, and where it
+/// doesn't cross the plane.
 std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear::Plane& plane, bool isCurve);
 
 /// A closed shape may be symmetric while its knots aren't, as a circle that begins anywhere. It gets those that it lacks, and `how` tells

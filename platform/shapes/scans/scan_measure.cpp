@@ -105,11 +105,11 @@ double MS_off_scan(const zq_surface& surface, const ScanPart& part, std::span<co
     return std::max(leftOut(surface, part, flat, noise), beside(surface, part, noise));
 }
 
-double MS_past_edges(const zq_surface& surface, const ScanPart& part, double tolerance) {
+double MS_past_edges(const zq_surface& surface, const ScanPart& part, bool isTube, double tolerance) {
     constexpr int kPlaces = 20, kSteps = 8;
     constexpr double kStrip = 0.1;  // of its width
     std::vector<Point> past;
-    for (const bool v : {false, true})
+    for (const bool v : {isTube, true})
         for (const bool atEnd : {false, true})
             for (int i = 0; i <= kPlaces; ++i) {
                 const auto at = [&](double inwards) {

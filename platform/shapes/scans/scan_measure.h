@@ -12,5 +12,5 @@ double MS_off_scan(const zq_surface& surface, const ScanPart& part, std::span<co
                    double noise);
 
 /// How far it runs on past its own edges, to fold back to them where there is nothing of the scan: all points may lie on it then, too. 0 up
-/// to the tolerance.
-double MS_past_edges(const zq_surface& surface, const ScanPart& part, double tolerance);
+/// to the tolerance. A tube has no edges but its ends, where v starts and ends.
+double MS_past_edges(const zq_surface& surface, const ScanPart& part, bool isTube, double tolerance);

@@ -182,7 +182,8 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     for (size_t i = 0; i < points.size(); ++i)
         points[i].at = part.points[i], points[i].u = flat[i][0], points[i].v = flat[i][1];
 
-    constexpr int kRound = 6;  // control points: fewer can't even begin to go round
+    constexpr int kRound =
+        12;  // control points: with fewer it would miss a circle, and make up for that past the tube's ends
     const int spansU = seam ? std::max(spans, kRound - degree) : spans;
     ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spansU, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     if (!surface) return result;
@@ -219,7 +220,7 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
             zq_boxdel(&laid);
             zq_set_formuv(&laid);
         }
-        pastEdges = seam ? 0 : MS_past_edges(laid, part, task.tolerance);
+        pastEdges = MS_past_edges(laid, part, seam.has_value(), task.tolerance);
         found->deviation =
             std::max({found->deviation, pastEdges, MS_off_scan(laid, part, flat, found->noise)});
         return found;

@@ -17,6 +17,15 @@
 using qxDMD::CageParts;
 using qxDMD::Subdiv;
 
+namespace {
+
+/// But for a rounding, as by who keeps the cage symmetric
+bool isSamePlace(const qxLinear::Point& a, const qxLinear::Point& b) {
+    return distance(a, b) <= qx::kNothing * (qxLinear::Vector(a).length() + qxLinear::Vector(b).length());
+}
+
+}  // namespace
+
 void CageMoves::begin(CageParts& parts, const Subdiv::Cage& cage) {
     size_t kept = 0;
     const bool isNew = starts.size() != parts.vertices.size() || places.size() != starts.size();
@@ -24,7 +33,7 @@ void CageMoves::begin(CageParts& parts, const Subdiv::Cage& cage) {
     for (size_t i = 0; i < parts.vertices.size(); ++i) {
         const int32_t v = parts.vertices[i];
         if (!cage.hasVertex(v)) continue;
-        const bool wasMoved = isNew || places[i] != cage.vertex(v);
+        const bool wasMoved = isNew || !isSamePlace(places[i], cage.vertex(v));
         starts[kept] = wasMoved ? cage.vertex(v) : starts[i];
         places[kept] = cage.vertex(v);
         parts.vertices[kept++] = v;
@@ -42,8 +51,7 @@ qxLinear::Point movedAlong(const qxLinear::Point& place, const qxLinear::AffineM
     const qxLinear::Point moved = place * matrix;
     if (!cage.hasVertex(vertex)) return moved;
     const qxLinear::Point& now = cage.vertex(vertex);
-    const double size = qxLinear::Vector(now).length() + qxLinear::Vector(place).length();
-    return distance(moved, now) <= qx::kNothing * size ? now : moved;
+    return isSamePlace(moved, now) ? now : moved;
 }
 
 }  // namespace
