@@ -557,4 +557,24 @@ TEST_F(RoundBodies, AreCutAsBeforeWhereOneWallTakesThePlaceOfTwo) {
     EXPECT_NEAR(drawn(true), expected, 1);
 }
 
+/// One wall of a lug is rounded on three sides. The round beside the pin ends on the pin's wall, above an edge that stays sharp.
+TEST_F(RoundBodies, AreClosedWithRoundsThatEndOnABentWall) {
+    constexpr double kPin = 30, kHalf = 10, kLow = 10, kTop = 40, kRadius = 3;
+    const Pin pin = drawPin({}, {0, 0, 60}, kPin);
+    const Box lug{{0, -kHalf, kLow}, {60, kHalf, kTop}};
+    Dag_node* const its = draw(lug);
+    meet(its, pin.group);
+    cut(pin.wall, lug), cut(its, round({}, kPin));
+    std::erase_if(faces, DAG_get_disp_invisible);
+    const double out = std::sqrt(kPin * kPin - kHalf * kHalf), angle = std::asin(kHalf / kPin);
+    edge({out, -kHalf, kLow}, {out, -kHalf, kTop}, kRadius);
+    for (const double z : {kLow, kTop}) edge({out, -kHalf, z}, {60, -kHalf, z}, kRadius);
+    const auto taken = [=](double turn) { return (std::tan(turn / 2) - turn / 2) * kRadius * kRadius; };
+    const double ground = 2 * kHalf * 60 - kHalf * out - kPin * kPin * angle;
+    EXPECT_NEAR(run(),
+                60 * M_PI * kPin * kPin + (kTop - kLow) * (ground + taken(M_PI / 2 - angle)) -
+                    2 * (60 - out) * taken(M_PI / 2),
+                10);
+}
+
 }  // namespace

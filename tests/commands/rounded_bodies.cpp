@@ -646,7 +646,7 @@ TEST_F(RoundedBodies, AreClosedWithRadiiThatChangeInCorners) {
 TEST_F(RoundedBodies, AreClosedBesideEdgesThatStaySharp) {
     const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
     for (const double draft : {0., 3.})
-        for (const double radius : {2., 4.}) {
+        for (const double radius : {0.1, 2., 4.}) {
             draw(prismOf(ell, 40, draft));
             const Outline top = scaled(ell, draft, 40);
             edge(ell[3], top[3], 4), edge(top[2], top[3], radius);

@@ -207,6 +207,21 @@ TEST_F(Rounds, MeetInARoof) {
     }
 }
 
+/// The tops of both towers are one surface. Fillets leave nothing of the narrower one.
+TEST_F(Rounds, LeaveTheOtherPartsOfAFaceThatGoes) {
+    const Outline front{{0, 0, 0},   {70, 0, 0},  {70, 0, 40}, {60, 0, 40},
+                        {60, 0, 20}, {20, 0, 20}, {20, 0, 40}, {0, 0, 40}};
+    Outline back = front;
+    for (Place& place : back) place[1] = 30;
+    const Outline tower = rectangle(60, 0, 70, 30, 40);
+    face({front}), face({back}), face({rectangle(0, 0, 20, 30, 40), tower});
+    for (size_t i = 0; i < front.size(); ++i)
+        if (i != 2 && i != 6)
+            show(zq_srf_pln(front[i].data(), front[(i + 1) % front.size()].data(), back[i].data()));
+    rim(tower, 5);
+    EXPECT_NEAR(run(), 60000 - along(80, 5) + 4 * around(5) / pi, 2);
+}
+
 /// At the inner corner of an L fillets meet beyond the ends of their walls. With that edge rounded, too, a ball rolls round it.
 TEST_F(Rounds, TurnInnerCorners) {
     const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};

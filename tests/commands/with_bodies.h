@@ -10,6 +10,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
@@ -41,7 +42,7 @@ class WithBodies : public WithCommands {
         ZqOwnedFaces made = MO_new_planar_faces(curves);
         ASSERT_TRUE(made);
         Dag_node* node = show(zq_copy(made->surface));
-        DAG_add_zq_face(node, made.release());
+        zq_for_ring(made.get(), [=](const zq_face* each) { DAG_add_zq_face(node, zq_copy(each)); });
     }
     void walls(const Outline& foot, double height) {
         for (size_t i = 0; i < foot.size(); ++i) {

@@ -23,7 +23,7 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 bool Rounding::staysInside(int edge, int face, int other, const Point& corner) const {
-    const double length = 0.1 * m_tasks[edge].radius;
+    const double length = std::max(0.1 * m_tasks[edge].radius, 4 * reach());  // beyond doubt on the faces
     const int* own = m_courses[edge].faces;
     double uv[2], P[3];
     Vector normals[2];
@@ -121,7 +121,10 @@ bool Rounding::close(const Ledge& ledge) {
                      m_options.gap, 0, &line) != 0)
         return false;
     RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
-    ZqOwnedFaces flat = MO_new_planar_faces({section.get(), upright.get(), chord.get()}, m_options.gap);
+    const ZqOwned<zq_curve> onGround(
+        zq_crv_fit_bs_uv(line, &ground, m_options.gap / 4));  // which may be bent
+    if (!onGround) return false;
+    ZqOwnedFaces flat = MO_new_planar_faces({section.get(), upright.get(), onGround->first}, m_options.gap);
     double uv[2];
     const Point behind = foot + 0.5 * (top - foot) + 0.1 * (ledge.corner - foot);
     if (!flat || zq_cls_pt_srf(&ground, behind.data(), uv) != 1) return false;

@@ -13,6 +13,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 
@@ -20,12 +21,23 @@ using qxLinear::Point;
 
 namespace {
 
-/// Across the face.
+/// Across the face, and none of its surface's others.
 ZqOwned<zq_spline> lineOver(const zq_face& face) {
     const zq_surface& s = *face.surface;
     double u = std::midpoint(s.u.start(), s.u.end()), v = std::midpoint(s.v.start(), s.v.end());
     if (face.outer) zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot2);
-    const double from[] = {s.u.start(), v}, to[] = {s.u.end(), v};
+    double from[] = {s.u.start(), v}, to[] = {s.u.end(), v};
+    zq_for_face_edges(&face, [&](const zq_tedge* edge) {
+        const nurbs::TrimCurve border(edge);
+        std::vector<double> crossings;
+        if (border) border.addCrossings({v}, 1, crossings);
+        for (const double t : crossings) {
+            double uv[2], P[3];
+            if (!border.at(t, uv, P)) continue;
+            if (uv[0] <= u) from[0] = std::max(from[0], uv[0]);
+            if (uv[0] >= u) to[0] = std::min(to[0], uv[0]);
+        }
+    });
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2));
 }
 
