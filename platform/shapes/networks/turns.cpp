@@ -1,6 +1,7 @@
 #include "shapes/networks/turns.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
 #include "nurbs/evaluate/places.h"
@@ -66,6 +67,58 @@ double agreementWithNeighbours(const Graph& graph, const Face& face) {
     return sum;
 }
 
+/// Above 0 where they bow towards the side that they show, as bodies do from all sides, by shares of their size. 0 for flat ones.
+double bowOf(std::span<const NetworkFace> surfaces, std::span<const size_t> together) {
+    constexpr int kSteps = 4;
+    qxLinear::Point origin;
+    qxLinear::Vector middle, whole;
+    double area = 0, volume = 0;
+    for (const size_t f : together) {
+        const zq_surface* const surface = surfaces[f].surface.get();
+        if (!surface) continue;
+        const auto at = [&](int i, int j) {
+            return nurbs::pointAt(*surface,
+                                  std::lerp(surface->u.start(), surface->u.end(), double(i) / kSteps),
+                                  std::lerp(surface->v.start(), surface->v.end(), double(j) / kSteps));
+        };
+        if (area == 0) origin = at(0, 0);
+        for (int i = 0; i < kSteps; ++i)
+            for (int j = 0; j < kSteps; ++j) {
+                const qxLinear::Vector a = at(i, j) - origin, b = at(i + 1, j) - origin,
+                                       c = at(i + 1, j + 1) - origin, d = at(i, j + 1) - origin;
+                const qxLinear::Vector normal = 0.5 * cross(c - a, d - b), place = 0.25 * (a + b + c + d);
+                area += normal.length(), middle += normal.length() * place;
+                whole += normal, volume += dot(place, normal);
+            }
+    }
+    if (area == 0) return 0;
+    constexpr double kFlat = 1e-4;
+    const double bow = (volume - dot(middle, whole) / area) / (area * std::sqrt(area));
+    return std::abs(bow) < kFlat ? 0 : bow;
+}
+
+/// Above 0 where they show the side from which they lie to the left of the first of the curves that they end at.
+double sideOfFirstCurve(const Graph& graph, std::span<const size_t> together) {
+    std::unordered_map<int, int> uses;
+    const auto forParts = [&](const auto& visit) {
+        for (const size_t f : together)
+            for (const Side& side : graph.faces[f].sides)
+                for (const Part& part : side.parts) visit(part);
+    };
+    forParts([&](const Part& part) { ++uses[part.edge]; });
+    const Part* first = nullptr;
+    const auto placeOf = [&](const Part& part) {
+        const Edge& edge = graph.edges[part.edge];
+        return std::pair(edge.source, edge.from);
+    };
+    forParts([&](const Part& part) {
+        if (uses[part.edge] == 1 && graph.edges[part.edge].source >= 0 &&
+            (!first || placeOf(part) < placeOf(*first)))
+            first = &part;
+    });
+    return !first ? 0 : first->isReversed ? -1 : 1;
+}
+
 }  // namespace
 
 void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces) {
@@ -89,6 +142,8 @@ void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces) {
                             isDone[other] = true, together.push_back(other);
         double agreement = 0;
         for (const size_t f : together) agreement += agreementWithNeighbours(graph, faces[f]);
+        if (agreement == 0) agreement = bowOf(surfaces, together);
+        if (agreement == 0) agreement = sideOfFirstCurve(graph, together);
         if (agreement < 0)
             for (const size_t f : together) patch(f).turnRound();
     }
