@@ -691,6 +691,29 @@ TEST_F(RoundedBodies, LeaveOneSharpWhereTwoLieOverEachOther) {
     EXPECT_EQ(measure().status, Round::HasNoRoom);
 }
 
+/// All edges of one of the two walls that meet inside an L, whether these or the lids were drawn first. The upper one may be in two faces, as
+/// where flush bodies were united: then the edge that stays sharp is the other one's.
+TEST_F(RoundedBodies, AreClosedWhereRoundsOfOneWallEndInsideTheirCorner) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}},
+        top = lifted(ell, 40);
+    const Place between{0, 30, 40};
+    Faces parted = prismOf(ell, 40);
+    parted[1] = {{top[0], top[1], top[2], top[3], between}};
+    parted.push_back({{between, top[3], top[4], top[5]}});
+    Faces turned = prismOf(ell, 40);
+    std::ranges::reverse(turned);
+    for (const auto& [name, body] : {std::pair("parted lid", parted), {"walls first", turned}})
+        for (const int wall : {2, 3}) {
+            SCOPED_TRACE(testing::Message() << name << ", wall " << wall);
+            draw(body);
+            for (const int end : {wall, wall + 1}) edge(ell[end], top[end], 4);
+            for (const Outline& rim : {ell, top}) edge(rim[wall], rim[wall + 1], 4);
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0);
+            expectClosed(found, "L");
+        }
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));
