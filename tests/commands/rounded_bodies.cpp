@@ -714,6 +714,23 @@ TEST_F(RoundedBodies, AreClosedWhereRoundsOfOneWallEndInsideTheirCorner) {
         }
 }
 
+/// The foot of a rib whose back is round. The fillets along its ends are wider there, and pass the back's border.
+TEST_F(RoundedBodies, AreSmoothBesideARoundBackThatEnds) {
+    const Outline plate = rectangle(-40, -60, 100, 60, 0), foot = rectangle(0, -24, 60, 24, 0);
+    face({plate, foot}), face({lifted(plate, -10)}), walls(lifted(plate, -10), 10);
+    const auto back = [](double x) {
+        const double points[][3] = {{x, -24, 0}, {x, 0, 18}, {x, 24, 0}};
+        return zq_bs_carc_3pt(points[0], points[1], points[2]);
+    };
+    for (const double x : {0., 60.}) face({}, {back(x), lineBetween({x, 24, 0}, {x, -24, 0})});
+    const double along[] = {1, 0, 0};
+    show(zq_srf_extr_bs(ZqOwned<zq_spline>(back(0)).get(), along, 60, 0, 60));
+    rim(foot, 4);
+    const Measure found = measure();
+    EXPECT_EQ(found.status, 0);
+    expectClosed(found, "rib");
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));
