@@ -731,6 +731,16 @@ TEST_F(RoundedBodies, AreSmoothBesideARoundBackThatEnds) {
     expectClosed(found, "rib");
 }
 
+/// Small rounds would go on round a wide one, but that has no room.
+TEST_F(RoundedBodies, LeaveAWideUprightSharpAmongSmallRims) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    draw(prismOf(foot, 40));
+    rim(lifted(foot, 40), 2), edge(foot[2], lifted(foot, 40)[2], 80);
+    const Measure found = measure();
+    EXPECT_EQ(found.status, Round::HasNoRoom);
+    expectClosed(found, "block");
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));
