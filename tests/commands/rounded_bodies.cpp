@@ -741,6 +741,25 @@ TEST_F(RoundedBodies, LeaveAWideUprightSharpAmongSmallRims) {
     expectClosed(found, "block");
 }
 
+/// A fin crosses a block's lower edge at a slant, and the round along its foot turns there more narrowly than its ball.
+TEST_F(RoundedBodies, TellWhereTheyFoldOnTheirWay) {
+    const Place corner{30, 0, 0}, top{30, 0, 30}, end{70, 0, 0}, inside{10, 10, 0};
+    const auto wall = [](const Place& a, const Place& b, double height) {
+        return Outline{a, b, {b[0], b[1], height}, {a[0], a[1], height}};
+    };
+    for (const Outline& outline :
+         {Outline{{0, -30, 30}, {90, -30, 30}, top, {70, 0, 30}, {70, 60, 30}, {0, 60, 30}},
+          Outline{corner, end, {70, 60, 0}, {0, 60, 0}, {0, 10, 0}, inside},
+          Outline{{0, -30, -20}, {90, -30, -20}, {10, 10, -20}, {0, 10, -20}},
+          Outline{{90, -30, -20}, {10, 10, -20}, inside, corner, top, {90, -30, 30}},
+          Outline{{0, -30, -20}, {0, 10, -20}, {0, 10, 0}, {0, 60, 0}, {0, 60, 30}, {0, -30, 30}},
+          wall({0, -30, -20}, {90, -30, -20}, 30), wall({10, 10, -20}, {0, 10, -20}, 0),
+          wall(corner, end, 30), wall(end, {70, 60, 0}, 30), wall({70, 60, 0}, {0, 60, 0}, 30)})
+        face({outline});
+    edge(corner, top, 3), edge(corner, end, 3), edge(corner, inside, 3);
+    EXPECT_EQ(measure().status, Round::HasTooManySpans);
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));
