@@ -691,6 +691,75 @@ TEST_F(RoundedBodies, LeaveOneSharpWhereTwoLieOverEachOther) {
     EXPECT_EQ(measure().status, Round::HasNoRoom);
 }
 
+/// All edges of one of the two walls that meet inside an L, whether these or the lids were drawn first. The upper one may be in two faces, as
+/// where flush bodies were united: then the edge that stays sharp is the other one's.
+TEST_F(RoundedBodies, AreClosedWhereRoundsOfOneWallEndInsideTheirCorner) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}},
+        top = lifted(ell, 40);
+    const Place between{0, 30, 40};
+    Faces parted = prismOf(ell, 40);
+    parted[1] = {{top[0], top[1], top[2], top[3], between}};
+    parted.push_back({{between, top[3], top[4], top[5]}});
+    Faces turned = prismOf(ell, 40);
+    std::ranges::reverse(turned);
+    for (const auto& [name, body] : {std::pair("parted lid", parted), {"walls first", turned}})
+        for (const int wall : {2, 3}) {
+            SCOPED_TRACE(testing::Message() << name << ", wall " << wall);
+            draw(body);
+            for (const int end : {wall, wall + 1}) edge(ell[end], top[end], 4);
+            for (const Outline& rim : {ell, top}) edge(rim[wall], rim[wall + 1], 4);
+            const Measure found = measure();
+            EXPECT_EQ(found.status, 0);
+            expectClosed(found, "L");
+        }
+}
+
+/// The foot of a rib whose back is round. The fillets along its ends are wider there, and pass the back's border.
+TEST_F(RoundedBodies, AreSmoothBesideARoundBackThatEnds) {
+    const Outline plate = rectangle(-40, -60, 100, 60, 0), foot = rectangle(0, -24, 60, 24, 0);
+    face({plate, foot}), face({lifted(plate, -10)}), walls(lifted(plate, -10), 10);
+    const auto back = [](double x) {
+        const double points[][3] = {{x, -24, 0}, {x, 0, 18}, {x, 24, 0}};
+        return zq_bs_carc_3pt(points[0], points[1], points[2]);
+    };
+    for (const double x : {0., 60.}) face({}, {back(x), lineBetween({x, 24, 0}, {x, -24, 0})});
+    const double along[] = {1, 0, 0};
+    show(zq_srf_extr_bs(ZqOwned<zq_spline>(back(0)).get(), along, 60, 0, 60));
+    rim(foot, 4);
+    const Measure found = measure();
+    EXPECT_EQ(found.status, 0);
+    expectClosed(found, "rib");
+}
+
+/// Small rounds would go on round a wide one, but that has no room.
+TEST_F(RoundedBodies, LeaveAWideUprightSharpAmongSmallRims) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    draw(prismOf(foot, 40));
+    rim(lifted(foot, 40), 2), edge(foot[2], lifted(foot, 40)[2], 80);
+    const Measure found = measure();
+    EXPECT_EQ(found.status, Round::HasNoRoom);
+    expectClosed(found, "block");
+}
+
+/// A fin crosses a block's lower edge at a slant, and the round along its foot turns there more narrowly than its ball.
+TEST_F(RoundedBodies, TellWhereTheyFoldOnTheirWay) {
+    const Place corner{30, 0, 0}, top{30, 0, 30}, end{70, 0, 0}, inside{10, 10, 0};
+    const auto wall = [](const Place& a, const Place& b, double height) {
+        return Outline{a, b, {b[0], b[1], height}, {a[0], a[1], height}};
+    };
+    for (const Outline& outline :
+         {Outline{{0, -30, 30}, {90, -30, 30}, top, {70, 0, 30}, {70, 60, 30}, {0, 60, 30}},
+          Outline{corner, end, {70, 60, 0}, {0, 60, 0}, {0, 10, 0}, inside},
+          Outline{{0, -30, -20}, {90, -30, -20}, {10, 10, -20}, {0, 10, -20}},
+          Outline{{90, -30, -20}, {10, 10, -20}, inside, corner, top, {90, -30, 30}},
+          Outline{{0, -30, -20}, {0, 10, -20}, {0, 10, 0}, {0, 60, 0}, {0, 60, 30}, {0, -30, 30}},
+          wall({0, -30, -20}, {90, -30, -20}, 30), wall({10, 10, -20}, {0, 10, -20}, 0),
+          wall(corner, end, 30), wall(end, {70, 60, 0}, 30), wall({70, 60, 0}, {0, 60, 0}, 30)})
+        face({outline});
+    edge(corner, top, 3), edge(corner, end, 3), edge(corner, inside, 3);
+    EXPECT_EQ(measure().status, Round::HasTooManySpans);
+}
+
 /// Fillets that overlap on a wall leave it whole.
 TEST_F(RoundedBodies, TellOfWallsThatStayWhole) {
     draw(onPlate(rectangle(30, 30, 90, 70, 0), -12, -3));

@@ -14,6 +14,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/meeting/intersect.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/planar_face.h"
@@ -22,7 +23,38 @@ using nurbs::pointAt;
 using qxLinear::Point;
 using qxLinear::Vector;
 
-bool Rounding::staysInside(int edge, int face, int other, const Point& corner) const {
+namespace {
+
+/// Between both places, where the plane that they have in common with the third one meets the ground.
+ZqOwned<zq_spline> lineOnGround(const zq_surface& ground, const Point& from, const Point& to,
+                                const Point& third, double tolerance) {
+    Vector along = to - from;
+    if (!along.normalize()) return nullptr;
+    const Vector across = third - from - dot(third - from, along) * along;
+    constexpr int kParts = 32;
+    zq_cpl points;
+    for (int i = 0; i <= kParts; ++i) {
+        Point place = from + double(i) / kParts * (to - from);
+        std::vector<ZqRayHit> hits;
+        if (i % kParts != 0) zq_x_ray_srf_eps(place.data(), across.data(), &ground, 0, tolerance, &hits);
+        const auto nearest =
+            std::ranges::min_element(hits, {}, [](const ZqRayHit& hit) { return std::abs(hit.t); });
+        if (nearest != hits.end()) place = Point(nearest->point);
+        zq_cpl_app_pt(&points, place.data());
+    }
+    return ZqOwned<zq_spline>(zq_bs_cub_fit_cpl(&points, tolerance));
+}
+
+}  // namespace
+
+std::optional<Rounding::Neighbour> Rounding::partAt(int face, const Point& place) {
+    if (placeOn(*m_faces[face], place)) return Neighbour{face, false, true};
+    for (const Neighbour& next : smoothNeighbours()[face])
+        if (placeOn(*m_faces[next.face], place)) return next;
+    return std::nullopt;
+}
+
+bool Rounding::staysInside(int edge, int face, int other, const Point& corner) {
     const double length = std::max(0.1 * m_tasks[edge].radius, 4 * reach());  // beyond doubt on the faces
     const int* own = m_courses[edge].faces;
     double uv[2], P[3];
@@ -37,12 +69,14 @@ bool Rounding::staysInside(int edge, int face, int other, const Point& corner) c
     if (!along.normalize()) return false;
     for (const double way : {length, -length}) {
         const Point end = corner + way * along;
-        if (!placeOn(*m_faces[face], end) || !placeOn(*m_faces[other], end)) continue;
+        const auto first = partAt(face, end), second = partAt(other, end);
+        if (!first || !second) continue;
         const ZqOwned<zq_spline> line(zq_bs_line_2pt(corner.data(), end.data()));
         RoundStatus status;
         Point middle;
-        const RoundCourse third = courseOf({{face, other}, line.get()}, status, middle);
-        return status == RoundStatus::Done && third.isInside[0] == m_courses[edge].isInside[own[1] == face];
+        const RoundCourse third = courseOf({{first->face, second->face}, line.get()}, status, middle);
+        return status == RoundStatus::Done &&
+               (third.isInside[0] != first->isTurned) == m_courses[edge].isInside[own[1] == face];
     }
     return false;
 }
@@ -94,6 +128,19 @@ void Rounding::endOnLedges() {
     }
 }
 
+bool Rounding::endOnGround(const Ledge& ledge, int face, const zq_spline& line, const Vector& aside) {
+    const zq_surface& ground = *m_faces[face]->surface;
+    const Point behind = pointAt(line, std::midpoint(line.start(), line.end())) + 0.1 * aside;
+    zq_spline* drawn = nullptr;
+    double uv[2];
+    if (zq_cls_pt_srf(&ground, behind.data(), uv) != 1 ||
+        rma_pullback(&ground, &line, line.start(), nullptr, nullptr, line.end(), nullptr, nullptr,
+                     m_options.gap, 0, &drawn) != 0)
+        return false;
+    m_rounds.edges[m_lead[ledge.edge]].caps.push_back({&ground, ZqOwned<zq_spline>(drawn), {uv[0], uv[1]}});
+    return true;
+}
+
 bool Rounding::close(const Ledge& ledge) {
     const SurfaceFillet& own = filletOf(ledge.edge);
     SurfaceFillet& other = filletOf(ledge.beside);
@@ -111,25 +158,28 @@ bool Rounding::close(const Ledge& ledge) {
         if (!search.closest(ends[i].data(), near[i])) return false;
     const int onRim = near[0].distance < near[1].distance ? 0 : 1;
     const double t = near[onRim].t, last = besideAtStart ? rim->start() : rim->end();
-    const Point foot = pointAt(*rim, last), top = ends[1 - onRim];
+    const Point foot = pointAt(*rim, last);
     const ZqOwned<zq_spline> upright(zq_bs_trim(std::min(t, last), std::max(t, last), rim.get())),
-        chord(zq_bs_line_2pt(foot.data(), top.data()));
-    const zq_surface& ground = *m_faces[ledge.face]->surface;
-    zq_spline* line = nullptr;
-    if (near[onRim].distance > reach() || !upright || !chord ||
-        rma_pullback(&ground, chord.get(), chord->start(), nullptr, nullptr, chord->end(), nullptr, nullptr,
-                     m_options.gap, 0, &line) != 0)
-        return false;
-    RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
-    const ZqOwned<zq_curve> onGround(
-        zq_crv_fit_bs_uv(line, &ground, m_options.gap / 4));  // which may be bent
-    if (!onGround) return false;
-    ZqOwnedFaces flat = MO_new_planar_faces({section.get(), upright.get(), onGround->first}, m_options.gap);
-    double uv[2];
-    const Point behind = foot + 0.5 * (top - foot) + 0.1 * (ledge.corner - foot);
-    if (!flat || zq_cls_pt_srf(&ground, behind.data(), uv) != 1) return false;
-    cap.behind = {uv[0], uv[1]};
-    m_rounds.edges[m_lead[ledge.edge]].caps.push_back(std::move(cap));
+        border = lineOnGround(*m_faces[ledge.face]->surface, foot, ends[1 - onRim], ends[onRim],
+                              m_options.gap / 4);
+    if (near[onRim].distance > reach() || !upright || !border) return false;
+    ZqOwnedFaces flat =
+        onRim ? MO_new_planar_faces({section.get(), upright.get(), border.get()}, m_options.gap)
+              : MO_new_planar_faces({section.get(), border.get(), upright.get()}, m_options.gap);
+    if (!flat) return false;
+    // Where flush bodies were united, it runs over more than one face.
+    double from = border->start(), to = border->end();
+    const auto endOn = [&](int face, double a, double b) {
+        return endOnGround(ledge, face, *ZqOwned<zq_spline>(zq_bs_trim(a, b, border.get())),
+                           ledge.corner - foot);
+    };
+    for (const Neighbour& next : smoothNeighbours()[ledge.face]) {
+        const auto on = stretchOn(*m_faces[next.face], *border);
+        if (!on || placeOn(*m_faces[ledge.face], pointAt(*border, std::midpoint(on->from, on->to)))) continue;
+        if (!endOn(next.face, on->from, on->to)) return false;
+        on->from <= from ? from = on->to : to = on->from;
+    }
+    if (from < to && !endOn(ledge.face, from, to)) return false;
     m_rounds.patches.push_back(std::move(flat));
     // Nothing is left of the wall on either side of its line beside the ledge.
     MS_keep_contacts(other.contacts[ledge.side], besideAtStart ? t : -HUGE_VAL, besideAtStart ? HUGE_VAL : t);

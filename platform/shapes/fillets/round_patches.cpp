@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/conics.h"
@@ -15,6 +17,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/regions/uv_clip.h"
 
 using nurbs::pointAt;
@@ -33,6 +36,38 @@ bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
             return false;
     }
     return true;
+}
+
+/// It goes on beyond its borders by as much as the lines are long, if they lead there. It stays as it is where that doesn't meet them.
+ZqOwned<zq_surface> groundUnder(const zq_surface& surface, std::span<const zq_spline* const> lines,
+                                double within) {
+    ZqOwned<zq_surface> ground(zq_srf_copy(&surface));
+    const auto meetsAll = [&](double near) {
+        return std::ranges::all_of(lines,
+                                   [&](const zq_spline* line) { return reaches(*ground, *line, near); });
+    };
+    if (meetsAll(within)) return ground;
+    double length = 0, P[3];
+    for (const zq_spline* line : lines) {
+        const zq_mmbox& box = *zq_box(line);
+        length = std::max(length, distance(Point(box.min), Point(box.max)));
+    }
+    for (const bool inV : {false, true}) {
+        const zq_surface::Direction& way = inV ? ground->v : ground->u;
+        const double ends[] = {way.start(), way.end()};
+        if (way.form != ZQ_FORM_OPEN) continue;
+        for (const bool atEnd : {false, true}) {
+            const double u = std::midpoint(ground->u.start(), ground->u.end()),
+                         v = std::midpoint(ground->v.start(), ground->v.end());
+            Vector along[2];
+            if (zq_eval2_1(inV ? u : ends[atEnd], inV ? ends[atEnd] : v, ground.get(), P, along[0].data(),
+                           along[1].data()) != 0)
+                continue;
+            const double most = ends[1] - ends[0], speed = std::max(along[inV].length(), length / most);
+            MS_extend_calmly(*ground, inV, atEnd, ends[atEnd] + (atEnd ? length : -length) / speed);
+        }
+    }
+    return meetsAll(within / 4) ? std::move(ground) : ZqOwned<zq_surface>(zq_srf_copy(&surface));
 }
 
 /// Sides that bend far away from each other are more than a plain patch can take.
@@ -134,24 +169,26 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point&
 void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after,
                         const zq_spline& before, const Point& corner) {
     const ZqOwned<zq_surface> patch(zq_srf_4bs(&line, &after, &before, nullptr));
-    if (!patch || (liesOn(*patch, *face.surface) && !turnsOver(*patch))) {
+    const zq_spline* const sides[] = {&line, &after, &before};
+    const ZqOwned<zq_surface> ground = groundUnder(*face.surface, sides, reach());
+    if (!patch || (liesOn(*patch, *ground) && !turnsOver(*patch))) {
         if (patch) keepPatch(face, ZqOwnedFaces(zq_face_srf(patch.get())));
         return;
     }
     std::vector<ZqOwned<zq_spline>> owned;
     std::vector<const zq_spline*> lines;
-    for (const zq_spline* side : {&line, &after, &before}) {
+    for (const zq_spline* side : sides) {
         zq_spline* drawn = nullptr;
-        if (reaches(*face.surface, *side, reach()) &&
-            rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
+        if (reaches(*ground, *side, reach()) &&
+            rma_pullback(ground.get(), side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
                          m_options.gap / 4, 0, &drawn) == 0)
             lines.push_back(owned.emplace_back(drawn).get());
     }
     double middle[3], uv[2];
     zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, middle);
     const Point inside = corner + 0.5 * (Point(middle) - corner);
-    const ZqOwnedFaces whole(zq_face_srf(face.surface));
-    if (lines.size() == 3 && zq_cls_pt_srf(face.surface, inside.data(), uv) == 1) {
+    const ZqOwnedFaces whole(zq_face_srf(ground.get()));
+    if (lines.size() == 3 && zq_cls_pt_srf(ground.get(), inside.data(), uv) == 1) {
         std::vector<UvRegion> regions = MO_uv_regions(whole.get(), lines, reach());
         const std::pair place(uv[0], uv[1]);
         for (UvRegion& region : regions)

@@ -215,13 +215,17 @@ class Rounding {
         qxLinear::Point corner;
         int side = -1;  ///< of the other fillet; -1 while nobody knows how they meet
     };
+    /// The face, or one into which it runs on smoothly, as where two bodies have flush tops. Nothing where neither has the place.
+    std::optional<Neighbour> partAt(int face, const qxLinear::Point& place);
     /// The edge between both faces, which stays sharp, lies inside or stands out as this one does.
-    bool staysInside(int edge, int face, int other, const qxLinear::Point& corner) const;
+    bool staysInside(int edge, int face, int other, const qxLinear::Point& corner);
     /// They are no corners any more.
     void findLedges();
     void endOnLedges();
     void closeLedges();
     bool close(const Ledge& ledge);
+    /// The fillet takes of the face what lies beyond the line. `aside`: to what stays. False where that can't be drawn there.
+    bool endOnGround(const Ledge& ledge, int face, const zq_spline& line, const qxLinear::Vector& aside);
 
     // ---- At both ends of short sharp edges: round_opposites.cpp
 

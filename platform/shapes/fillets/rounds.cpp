@@ -16,6 +16,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "shapes/reading/pinches.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -478,6 +479,8 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     }
     if (!goesAlongAll(run, *longest->surface) || !passesCorners(run, *longest)) return false;
     edge.fillet = std::move(*longest);
+    // Where one face leads on into the next, the way may bend more narrowly than the ball.
+    if (run.steps.size() > 1) edge.fillet.isRough |= MS_is_pinched(*edge.fillet.surface);
     for (const RoundRun::Step& step : run.steps) m_lead[step.edge] = lead;
     return true;
 }

@@ -88,6 +88,13 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> 
     keep(std::move(end));
 }
 
+void FilletEnds::addEnd(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line, const FaceUv& behind,
+                        const zq_surface* fillet) {
+    FilletLine end = MO_line_at_end(surface, face, std::move(line), behind, 0, m_tolerances);
+    end.ended = fillet;
+    keep(std::move(end));
+}
+
 void FilletEnds::keep(FilletLine line) {
     m_onFace[line.face].push_back(m_lines.size());
     m_lines.push_back(std::move(line));
@@ -190,7 +197,10 @@ void FilletEnds::keepBehind(const FilletLine& line) {
     const bool isFillets = line.ends[0].toCorner > 0;  // else it ends one, maybe below the next
     for (const FilletLine::Behind& wanted : line.behind) {
         const auto place = placeBehind(line, wanted);
-        const auto takes = [&](size_t other) { return m_lines[other].takes(*place); };
+        const auto takes = [&](size_t other) {
+            const FilletLine& its = m_lines[other];
+            return !(its.fillet && its.fillet == line.ended) && its.takes(*place);
+        };
         if (place && (isFillets || std::ranges::none_of(m_onFace.at(line.face), takes)))
             m_ends[line.surface].behind.push_back(*place);
     }

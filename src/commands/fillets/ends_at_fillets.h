@@ -21,6 +21,9 @@ class FilletEnds {
     /// Where the fillet was cut off.
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const SurfaceFillet& fillet,
              int side);
+    /// Where something ends that fillet beside it.
+    void addEnd(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line, const FaceUv& behind,
+                const zq_surface* fillet);
     /// Another line, which may stop so far before the face's border. One that takes a strip off there, as wide, turns off to the
     /// border where the face goes on beside its end.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line, const FaceUv& behind,

@@ -42,6 +42,7 @@ struct FilletLine {
     CosInside taken = CosInside::Unknown;  ///< the side on which something else takes over
     double strip = 0;                      ///< as wide, at the face's border
     const zq_surface* fillet = nullptr;    ///< null for what ends one
+    const zq_surface* ended = nullptr;     ///< that one, where it is known
 
     double parameterAt(bool atEnd) const { return atEnd ? curve->end() : curve->start(); }
     /// A place of the face lies below the line's fillet.

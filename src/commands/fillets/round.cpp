@@ -199,7 +199,8 @@ FilletEnds endsOf(Rounds& rounds, const PickedFaces& faces, const Tolerances& to
     };
     for (Rounds::Edge& edge : rounds.edges) {
         for (RoundCap& cap : edge.caps)
-            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
+            ends.addEnd(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line),
+                        cap.behind, edge.fillet.surface.get());
         if (edge.fillet.surface) addLines(edge.fillet);
     }
     for (Rounds::Corner& corner : rounds.corners) addLines(corner.ridge);
