@@ -968,6 +968,27 @@ TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
     check(body);
 }
 
+TEST_F(CageCommands, VerticesAreDrawnOntoWhatTakesAReferencesPlace) {
+    Dag_node *const ground = slope(), *const lower = slope();
+    move(lower, 0, 0, -2);
+    auto made = retopologyOf(body);
+    made->addReference(ground);
+    MO_Command* const command = install(std::move(made)).command();
+    const auto pull = [&] { editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; }); };
+    pull();
+    const Point before = at(12);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(command, CommandThing(DagNodeInstance(ground)),
+                                   CommandThing(DagNodeInstance(lower))));
+        MSG_send_update();
+    });
+    pull();
+    expectNear(at(12), {2., 3.5, 0.5});
+    undo(), undo();
+    pull();
+    expectNear(at(12), before);
+}
+
 TEST_F(CageCommands, OnlyWhatIsLeftOfAReferenceCounts) {
     // Half of a plate at the height 1, and a shell at 5.
     const double corners[] = {0, 0, 1, 4, 0, 1, 0, 4, 1, 4, 4, 1}, knots[] = {0, 1};
