@@ -468,7 +468,12 @@ std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& plac
         if (plane) keepInPlane(*plane, way);
         const bool isClosed = ways.size() == 1 && points.front() == points.back();
         for (const bool atEnd : {false, true}) {
-            const size_t end = atEnd ? way.size() - 1 : 0, before = atEnd ? end - 1 : 1;
+            // Two feet at a border may be one place but for rounding, which leads anywhere.
+            const size_t end = atEnd ? way.size() - 1 : 0, last = way.size() - 1 - end;
+            size_t before = end;
+            while (before != last &&
+                   distance(Point(way[end].place.point), Point(way[before].place.point)) <= runOn)
+                atEnd ? --before : ++before;
             Vector on = Point(way[end].place.point) - Point(way[before].place.point);
             if (isClosed || !on.normalize()) continue;
             Foot farther = way[end];

@@ -314,6 +314,13 @@ FlatFaces::FlatFaces(const FaceNet& net, const PanelLayout& layout) : m_net(net)
     Held held;
     for (const PanelLayout::Panel& panel : layout.panels) {
         if (panel.face < 0) continue;
+        if (panel.toFlat) {
+            for (const auto& [its, number] : numbers) {
+                const Point flat = net.points[its.second] * *panel.toFlat;
+                if (its.first == panel.face) held.emplace_back(number, FlatPoint{flat[0], flat[1]});
+            }
+            continue;
+        }
         for (size_t k = 0; k < panel.nodes.size(); ++k) {
             const PanelLayout::Line& line = layout.lines[panel.lines[k]];
             FlatPoint from = panel.flat[k], to = panel.flat[(k + 1) % panel.nodes.size()];

@@ -7,7 +7,9 @@
 #include <optional>
 #include <utility>
 
+#include "base/rounding.h"
 #include "modelling/face_layout.h"
+#include "modelling/panel_angles.h"
 
 using namespace qxDGA;
 using qxGeom::FlatPoint;
@@ -318,14 +320,6 @@ Vector PanelLayout::directionFrom(int node, int line) const {
     return isStraight ? places[its.nodes[1 - end]] - places[node] : its.leaves[end];
 }
 
-void PanelLayout::layFlat() {
-    constexpr double kApart = 4;  // so that none touches the next one
-    for (size_t i = 0; i < panels.size(); ++i) {
-        panels[i].flat = flatPolygon(int(panels[i].nodes.size()));
-        for (FlatPoint& corner : panels[i].flat) corner[0] += kApart * double(i);
-    }
-}
-
 std::vector<std::array<FlatPoint, 2>> PanelLayout::flatSides(const std::vector<int>& round) const {
     std::vector<int> uses(lines.size(), 0);
     for (const Panel& panel : panels)
@@ -345,71 +339,26 @@ std::vector<std::array<FlatPoint, 2>> PanelLayout::flatSides(const std::vector<i
     return sides;
 }
 
-namespace {
-
-constexpr double kInwards =
-    std::numbers::pi + kLeastTurn;  // what turns by more is no corner for a single square
-
-/// The angles of a panel that lies flat, or nearly, seen from the side that it shows.
-class PanelAngles {
- public:
-    PanelAngles(const PanelLayout& layout, const PanelLayout::Panel& panel) {
-        const size_t count = panel.nodes.size();
-        for (size_t k = 0; k < count; ++k) {
-            m_at.push_back(layout.places[panel.nodes[k]]);
-            m_ahead.push_back(layout.directionFrom(panel.nodes[k], panel.lines[k]));
-            m_behind.push_back(layout.directionFrom(panel.nodes[k], panel.lines[(k + count - 1) % count]));
-        }
-        Vector area;
-        for (size_t k = 1; k + 1 < m_at.size(); ++k) area += cross(m_at[k] - m_at[0], m_at[k + 1] - m_at[0]);
-        m_up = qxLinear::Normal(area);
-    }
-    /// At node k, from the next one on to another.
-    double between(size_t k, size_t to) const { return angleFrom(way(k, k + 1), way(k, to)); }
-    /// As its sides run there: that of a ring is round.
-    double at(size_t k) const { return angleFrom(m_ahead[k], m_behind[k]); }
-
-    /// Where to cut so that both parts turn by as little as can be where the panel turns inwards by most. None where it doesn't.
-    std::optional<std::pair<size_t, size_t>> bestCut() const {
-        size_t from = 0;
-        for (size_t k = 1; k < m_at.size(); ++k)
-            if (at(k) > at(from)) from = k;
-        double most = at(from);
-        if (most < kInwards) return {};
-        std::optional<std::pair<size_t, size_t>> best;
-        for (size_t step = 2; step + 1 < m_at.size(); ++step) {
-            const size_t to = (from + step) % m_at.size();
-            const double part = between(from, to), larger = std::max(part, at(from) - part);
-            const bool isInside = part < at(from) && between(to, from) < at(to) && !isCrossed(from, to);
-            if (isInside && larger < most) most = larger, best = std::minmax(from, to);
-        }
-        return best;
-    }
-
- private:
-    Vector way(size_t from, size_t to) const { return m_at[to % m_at.size()] - m_at[from % m_at.size()]; }
-    double angleFrom(const Vector& next, const Vector& its) const {
-        const double angle = std::atan2(dot(cross(next, its), m_up), dot(next, its));
-        return angle < 0 ? angle + 2 * std::numbers::pi : angle;
-    }
-    bool isCrossed(size_t from, size_t to) const {
-        const auto parts = [&](size_t a, size_t b, size_t one, size_t other) {
-            return dot(cross(way(a, b), way(a, one)), m_up) * dot(cross(way(a, b), way(a, other)), m_up) <= 0;
+void PanelLayout::layFlat() {
+    constexpr double kApart = 4;  // so that none touches the next one
+    for (size_t i = 0; i < panels.size(); ++i) {
+        Panel& panel = panels[i];
+        panel.flat = flatPolygon(int(panel.nodes.size()));
+        for (FlatPoint& corner : panel.flat) corner[0] += kApart * double(i);
+        const auto isStraight = [&](int line) {
+            const Line& its = lines[line];
+            return its.length < distance(places[its.nodes[0]], places[its.nodes[1]]) * (1 + qx::kNothing);
         };
-        for (size_t k = 0; k < m_at.size(); ++k) {
-            const size_t next = (k + 1) % m_at.size();
-            const bool meets = k == from || next == from || k == to || next == to;
-            if (!meets && parts(from, to, k, next) && parts(k, next, from, to)) return true;
+        if (!panel.isFlat || !std::ranges::all_of(panel.lines, isStraight)) continue;
+        const PanelAngles angles(*this, panel);
+        if (!angles.turnsInwards()) continue;
+        panel.toFlat = angles.toFlat({kApart * double(i), 0});
+        for (size_t k = 0; k < panel.nodes.size(); ++k) {
+            const qxLinear::Point its = places[panel.nodes[k]] * *panel.toFlat;
+            panel.flat[k] = {its[0], its[1]};
         }
-        return false;
     }
-
-    std::vector<qxLinear::Point> m_at;
-    std::vector<Vector> m_ahead, m_behind;  ///< along the sides that start and end there
-    qxLinear::Normal m_up;
-};
-
-}  // namespace
+}
 
 /// Between creases and borders several panels may fill more than half of what is around a node. The surface would fold there without
 /// further creases, which nobody sees between flat ones.

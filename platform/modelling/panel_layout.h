@@ -1,9 +1,11 @@
 // Faces between the places where they meet are the cage's faces in the rough: of a box without its lid, or of a roof.
 #pragma once
 #include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "base/linear/matrix.h"
 #include "meshes/flat.h"
 #include "shapes/rebuild/face_net.h"
 #include "shapes/regions/face_outline.h"
@@ -42,6 +44,8 @@ class PanelLayout {
         int face = -1;           ///< of the net; none for a hole between the others
         bool isFlat = false;     ///< in space
         std::vector<qxGeom::FlatPoint> flat = {};  ///< its nodes, beside those of others
+        /// Of a flat one that turns inwards between straight lines: it keeps its own shape, and this leads there from its places.
+        std::optional<qxLinear::AffineMatrix> toFlat = {};
     };
     std::vector<Panel> panels;
     std::vector<Line> lines;

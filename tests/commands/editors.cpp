@@ -21,6 +21,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
@@ -260,6 +261,44 @@ TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
         const auto cvs = DAG_get_zq_spline(curve)->cvs;
         EXPECT_EQ(MO_cmd_execute(command), 0);
         EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs) << isTurned;
+    }
+}
+
+/// What runs along the plane or ends behind it, and edges that run across it. The plane is y = 1.
+TEST_F(Editors, JoinsWithTheMirrorImageLeaveWhatWouldShrinkToNothing) {
+    const double corners[][3] = {{0, 1, 0}, {5, 1, 0}, {0, 4, 0}};
+    const auto sheet = [&](int degree) {
+        zq_surface* const drawn = zq_srf_pln(corners[0], corners[1], corners[2]);
+        if (degree > 1) zq_srf_up_mu_mv(drawn, degree, degree);
+        return add(drawn);
+    };
+    Dag_node* const line = add(zq_bs_line_2pt(corners[0], corners[1]));
+    const auto cvsOf = [](const Dag_node* node) {
+        return DAG_get_zq_surface(node) ? DAG_get_zq_surface(node)->cvs : DAG_get_zq_spline(node)->cvs;
+    };
+    for (Dag_node* const node : {line, sheet(1), sheet(3)})
+        for (int boundary = 0; boundary < (node == line ? 2 : 4); ++boundary) {
+            SCOPED_TRACE(testing::Message() << node->name << boundary);
+            const bool isOnPlane = node != line && boundary == 0;
+            const auto before = cvsOf(node);
+            edit([&] {
+                EXPECT_EQ(MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(node), boundary)),
+                          isOnPlane ? 0 : SymmetricAlign::kNoRoom);
+            });
+            EXPECT_EQ(cvsOf(node), before);
+        }
+}
+
+/// A curve that leaves the plane along it, and one whose second vertex lies on it
+TEST_F(Editors, JoinsWithTheMirrorImageHaveLegs) {
+    for (const double start : {0., 1.}) {
+        zq_spline* const drawn = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        const double places[][2] = {{0, start}, {1, 1}, {2, 3}, {2, 5}};
+        for (int i = 0; i < 4; ++i) std::copy_n(places[i], 2, drawn->cv(i)), drawn->cv(i)[2] = 0;
+        Dag_node* const curve = add(drawn);
+        edit([&] { EXPECT_EQ(MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(curve), 0)), 0); });
+        EXPECT_NEAR(distance(vertex(curve, 0), Point(0, 1, 0)), 0, 1e-9);
+        EXPECT_NEAR(distance(vertex(curve, 1), Point(0, 2, 0)), 0, 1e-9);
     }
 }
 

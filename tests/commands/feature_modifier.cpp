@@ -126,6 +126,32 @@ TEST_F(ModifiedFeatures, GoAlongWhereAllReferencesMoveAsOne) {
     }
 }
 
+/// Each of the new references may be drawn the other way round, and they may all be the old ones, turned by 180 degrees.
+TEST_F(ModifiedFeatures, GoWhereReferencesLieAndNotWhereTheseBegin) {
+    const auto across = [](double y, double z, double from, double to) {
+        return DagNodeInstance(line({{from, y, z}, {to, y, z}}));
+    };
+    const struct {
+        const char* name;
+        DagNodeInstance first, second;
+        std::array<double, 3> corner;  ///< where (0, 0, 0) is then
+    } cases[] = {{"as before", across(0, 5, 0, 10), across(20, 5, 0, 10), {0, 0, 5}},
+                 {"one", across(0, 5, 10, 0), across(20, 5, 0, 10), {0, 0, 5}},
+                 {"both", across(0, 5, 10, 0), across(20, 5, 10, 0), {0, 0, 5}},
+                 {"turned", across(20, 5, 10, 0), across(0, 5, 10, 0), {10, 20, 5}}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        auto made = std::make_unique<FeatureModifier>();
+        made->entities = {DagNodeInstance(sheet(0))};
+        made->references = {across(0, 0, 0, 10), across(20, 0, 0, 10)};
+        made->replacements = {its.first, its.second};
+        const FeatureModifier& modifier = install(std::move(made));
+        const zq_surface& result = *DAG_get_zq_surface(modifier.results()[0]);
+        const auto corner = at(result, result.u.start(), result.v.start());
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(corner[c], its.corner[c], 0.01) << c;
+    }
+}
+
 /// An edge that was drawn in pieces is one reference, and what can't follow holds up nobody else.
 TEST_F(ModifiedFeatures, TakePiecesAsOneReference) {
     Dag_node* const sheet = this->sheet(0);

@@ -196,6 +196,22 @@ TEST_F(MeshCommands, StraightLinesBesideArcsStayStraight) {
     expectSlot(meeting.results[0]);
 }
 
+/// A line's last step before the border may be no more than rounding.
+TEST_F(MeshCommands, AreCutByWindowsOverTheirBorderHoweverTheyStand) {
+    qxLinear::AffineMatrix place;
+    place.rotate(qxLinear::Normal(1, 2, 3), 0.7), place.translate({30, -20, 15});
+    Dag_node* const plate = DAG_new_mesh(MO_meshCreate(
+        sheetMesh(1, 1, [&](double u, double v) { return Point(100 * u - 50, 100 * v - 50, 0) * place; })));
+    zq_spline* const window = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    const double corners[][2] = {{30, -20}, {70, -20}, {70, 20}, {30, 20}, {30, -20}};
+    for (int i = 0; i < 5; ++i)
+        std::copy_n((Point(corners[i][0], corners[i][1], 0) * place).data(), 3, window->cv(i));
+    edit([&] {
+        DAG_insert_below(VO_getWorld(), plate);
+        EXPECT_TRUE(MO_cut_mesh(plate, {{WithCommands::add(window)}}, {{Point(40, 0, 0) * place}}, false));
+    });
+}
+
 /// A line has no inside: what lies on that side of it is left, however far it goes.
 TEST_F(MeshCommands, LinesAcrossKeepTheirSideHoweverFarTheyGo) {
     Dag_node* const plate = add(sheetMesh(20, 5, [](double u, double v) { return Point(20 * u, 5 * v, 0); }));
@@ -871,6 +887,24 @@ TEST_F(MeshCommands, EdgesThatAreSharpAlreadyAreFoundWhereTheyAre) {
             zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 20.), curve.get(), at.data());
             EXPECT_LT(std::hypot(at[1] - 50, at[2] - 50), 1e-3) << squares << ' ' << at[0];
             EXPECT_LT(std::abs(at[0]), 40.1) << squares;
+        }
+    }
+}
+
+TEST_F(MeshCommands, BecomeASurfaceHoweverFewTriangles) {
+    for (const int cells : {1, 2, 4}) {
+        SCOPED_TRACE(cells);
+        Dag_node* const plate = DAG_new_mesh(MO_meshCreate(
+            sheetMesh(cells, cells, [](double u, double v) { return Point(90 * u, 60 * v, 30 * u); })));
+        DAG_insert_below(VO_getWorld(), plate);
+        auto made = std::make_unique<SurfaceFromMesh>();
+        made->mesh = plate;
+        const SurfaceFromMesh& command = install(std::move(made));
+        const nurbs::SurfaceSearch search(DAG_get_zq_surface(command.surface));
+        for (const Point& place : {Point(0, 0, 0), Point(90, 0, 30), Point(30, 40, 10), Point(90, 60, 30)}) {
+            nurbs::SurfacePoint found;
+            ASSERT_TRUE(search.closest(place.data(), found));
+            EXPECT_LT(found.distance, 0.01);
         }
     }
 }

@@ -196,6 +196,20 @@ TEST_F(CageCommands, RowsAndRingsSpreadInTheirOwnOrder) {
     } while (std::ranges::next_permutation(around).found);
 }
 
+/// Each corner of the body is equally near to two sides of the square around it.
+TEST_F(CageCommands, SymmetricBodiesFollowSymmetricCurvesAlike) {
+    Dag_node* curve = nullptr;
+    edit([&] {
+        zq_spline* const square = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+        const double corners[][3] = {{-1, -1, 0}, {5, -1, 0}, {5, 5, 0}, {-1, 5, 0}, {-1, -1, 0}};
+        for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, square->cv(i));
+        DAG_insert_beside(VO_getWorld(), curve = DAG_new_spline_node(square));
+    });
+    alignTo(curve, {0, 4, 20, 24});
+    expectNear(at(0), {0., -1., 0.}), expectNear(at(4), {4., -1., 0.});
+    expectNear(at(20), {0., 5., 0.}), expectNear(at(24), {4., 5., 0.});
+}
+
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     Dag_node* curve = line({0., 2., 1.}, {10., 2., 1.});
     alignTo(curve, {11, 12, 13}, [](AlignCageToCurve& a) { a.movesLimit = true; });
@@ -966,6 +980,27 @@ TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
     editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
     expectNear(at(6), {1., 0.75, 1.75});
     check(body);
+}
+
+TEST_F(CageCommands, VerticesAreDrawnOntoWhatTakesAReferencesPlace) {
+    Dag_node *const ground = slope(), *const lower = slope();
+    move(lower, 0, 0, -2);
+    auto made = retopologyOf(body);
+    made->addReference(ground);
+    MO_Command* const command = install(std::move(made)).command();
+    const auto pull = [&] { editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; }); };
+    pull();
+    const Point before = at(12);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(command, CommandThing(DagNodeInstance(ground)),
+                                   CommandThing(DagNodeInstance(lower))));
+        MSG_send_update();
+    });
+    pull();
+    expectNear(at(12), {2., 3.5, 0.5});
+    undo(), undo();
+    pull();
+    expectNear(at(12), before);
 }
 
 TEST_F(CageCommands, OnlyWhatIsLeftOfAReferenceCounts) {

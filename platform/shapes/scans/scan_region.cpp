@@ -1,11 +1,14 @@
 #include <Eigen/Eigenvalues>
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
+#include <utility>
 
 #include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest_search.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "shapes/scans/scan_measure.h"
@@ -40,6 +43,35 @@ Part largestPart(const ScanRegion& region) {
         part.triangles.push_back(t);
     }
     return part;
+}
+
+/// Each triangle in four.
+Part divided(const Part& part) {
+    Part finer{part.points, {}};
+    std::map<std::pair<int32_t, int32_t>, int32_t> middles;
+    const auto between = [&](int32_t a, int32_t b) {
+        const auto [its, isNew] = middles.try_emplace(std::minmax(a, b), int32_t(finer.points.size()));
+        if (isNew) finer.points.push_back(part.points[a] + (part.points[b] - part.points[a]) / 2);
+        return its->second;
+    };
+    for (const auto& [a, b, c] : part.triangles) {
+        const int32_t ab = between(a, b), bc = between(b, c), ca = between(c, a);
+        for (const qxGeom::Triangle& each :
+             {qxGeom::Triangle{a, ab, ca}, {ab, b, bc}, {ca, bc, c}, {ab, bc, ca}})
+            finer.triangles.push_back(each);
+    }
+    return finer;
+}
+
+/// So few points have no noise, and each of them counts.
+double missedBy(const zq_surface& surface, const Part& part) {
+    const nurbs::SurfaceSearch search(&surface);
+    double most = 0;
+    for (const Point& point : part.points) {
+        nurbs::SurfacePoint closest;
+        if (search.closest(point.data(), closest)) most = std::max(most, closest.distance);
+    }
+    return most;
 }
 
 /// Of the plane that the outline lies in, more or less: its longer side first.
@@ -231,6 +263,14 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     if (!found || found->deviation > kMiss * task.tolerance || pastEdges > 0)
         if (const auto again = lay(*stiff, true); again && (!found || again->deviation < found->deviation))
             found = again, surface = std::move(stiff);
+    constexpr size_t kMany = 1000;
+    if (!found && part.points.size() < kMany) {  // triangles tell more than their few corners
+        const Part finer = divided(part);
+        ScanSurface made = MS_surface_from_scan({finer.points, finer.triangles, region.corners, region.axes},
+                                                degree, spans, task);
+        if (made.surface) made.fit.deviation = std::max(made.fit.deviation, missedBy(*made.surface, finer));
+        return made;
+    }
     if (!found) return result;
     result.fit = *found;
     result.surface = std::move(surface);

@@ -72,6 +72,71 @@ std::vector<Point> placesOn(const FeatureReference& reference, const qxLinear::A
     return places;
 }
 
+/// By how much places miss their goals, in the middle, once all were shifted and turned alike; and by which angle they were.
+struct RigidFit {
+    double off = 0, angle = 0;
+};
+RigidFit rigidFit(const std::vector<Point>& rest, const std::vector<Point>& goals) {
+    const qxLinear::AffineMatrix turn = qxWarp::turnOf(rest, goals);
+    qxLinear::Vector shift(0, 0, 0);
+    for (size_t i = 0; i < rest.size(); ++i) shift += (goals[i] - rest[i] * turn) / double(rest.size());
+    double sum = 0;
+    for (size_t i = 0; i < rest.size(); ++i) sum += distance2(rest[i] * turn + shift, goals[i]);
+    const double cosine = (turn[0][0] + turn[1][1] + turn[2][2] - 1) / 2;
+    return {std::sqrt(sum / double(rest.size())), std::acos(std::clamp(cosine, -1., 1.))};
+}
+
+/// As it is, and then the other ways in which it could have been drawn.
+std::vector<FeatureReference> waysToDraw(const FeatureReference& reference) {
+    std::vector<FeatureReference> all{reference};
+    const bool isSurface = reference.pieces[0].shape->isSurface();
+    if (isSurface && reference.pieces.size() > 1) return all;
+    for (int way = 1; way < (isSurface ? 8 : 2); ++way)
+        for (FeaturePiece& piece : all.emplace_back(reference).pieces) {
+            piece.ways.isUReversed ^= (way & 1) != 0;
+            piece.ways.isVReversed ^= (way & 2) != 0;
+            piece.ways.areSwapped ^= (way & 4) != 0;
+        }
+    return all;
+}
+
+/// How alike two rows of places lie, wherever each is.
+double likeness(const std::vector<Point>& a, const std::vector<Point>& b) {
+    qxLinear::Vector middle(0, 0, 0);
+    for (const Point& place : a) middle += qxLinear::Vector(place) / double(a.size());
+    double sum = 0;
+    for (size_t i = 0; i < a.size(); ++i) sum += dot(qxLinear::Vector(a[i]) - middle, qxLinear::Vector(b[i]));
+    return sum;
+}
+
+/// Nobody looks at the way in which a line was drawn: new references run as those did which they replace. But where all of them are these,
+/// turned as one, they were meant so.
+void matchWays(std::span<FeatureReference> replacements, const std::vector<std::vector<Point>>& before,
+               const qxLinear::AffineMatrix& fromWorld, double size) {
+    if (std::ranges::all_of(replacements, &FeatureReference::isMatched)) return;
+    const double same = 1e-3 * size;
+    std::vector<FeatureReference> matched(replacements.begin(), replacements.end());
+    std::vector<Point> rest, drawn, turned;
+    for (size_t i = 0; i < matched.size(); ++i) {
+        std::vector<Point> own = placesOn(matched[i], fromWorld), nearest = own;
+        if (own.empty() || own.size() != before[i].size()) return;
+        if (!matched[i].isMatched)
+            for (const FeatureReference& way : waysToDraw(matched[i])) {
+                std::vector<Point> places = placesOn(way, fromWorld);
+                if (likeness(before[i], places) <= likeness(before[i], nearest) + same * same) continue;
+                nearest = std::move(places), matched[i] = way;
+            }
+        rest.insert(rest.end(), before[i].begin(), before[i].end());
+        drawn.insert(drawn.end(), own.begin(), own.end());
+        turned.insert(turned.end(), nearest.begin(), nearest.end());
+    }
+    const RigidFit asDrawn = rigidFit(rest, drawn), after = rigidFit(rest, turned);
+    constexpr double kSameAngle = 0.01;
+    const bool wereMeantSo = asDrawn.off < same && asDrawn.angle < after.angle + kSameAngle;
+    if (!wereMeantSo) std::ranges::copy(matched, replacements.begin());
+    for (FeatureReference& each : replacements) each.isMatched = true;
+}
+
 /// A curve, or a surface with its faces, in the world.
 struct Entity {
     ZqOwned<zq_spline> curve;
@@ -114,7 +179,7 @@ std::optional<qxWarp::DrivenPlaces> goalsOf(std::span<const FeatureReference> re
         pairs.push_back({.rest = before[i],
                          .goals = std::move(now),
                          .isCurve = !replacements[i].pieces[0].shape->isSurface(),
-                         .isHeld = replacements[i] == references[i]});
+                         .isHeld = replacements[i].pieces == references[i].pieces});
     }
     qxWarp::DrivenPlaces said;
     said.addPairs(std::move(pairs), beside);
@@ -131,9 +196,13 @@ bool FeatureModifier::replace(const CommandThing& input, const CommandThing& rep
                            DagNodeInstance(replacement.node, replacement.path())))
         return true;
     for (auto* list : {&references, &replacements})
-        for (FeatureReference& reference : *list)
-            for (FeaturePiece& piece : reference.pieces)
-                if (piece.shape->node() == replacement.node) piece.ways = {};
+        for (size_t i = 0; i < list->size(); ++i)
+            for (FeaturePiece& piece : (*list)[i].pieces) {
+                if (piece.shape->node() != replacement.node) continue;
+                piece.ways = {};
+                for (size_t k = 0; k < replacements.size(); ++k)
+                    if (k % references.size() == i % references.size()) replacements[k].isMatched = false;
+            }
     return true;
 }
 
@@ -172,7 +241,7 @@ int FeatureModifier::run() {
     }
     if (box.isEmpty()) return NoReferences;
     constexpr double kBeside = 0.01;  // of the size of all
-    const double beside = kBeside * (box.max() - box.min()).length();
+    const double size = (box.max() - box.min()).length(), beside = kBeside * size;
 
     std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(before);
     for (nurbs::WarpFocus& focus : foci) focus.at = focus.at * toWorld;
@@ -181,8 +250,9 @@ int FeatureModifier::run() {
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
         made.resize(done + entities.size());
-        const auto said = goalsOf(references, std::span(replacements).subspan(first, references.size()),
-                                  before, fromWorld, beside);
+        const auto now = std::span(replacements).subspan(first, references.size());
+        matchWays(now, before, fromWorld, size);
+        const auto said = goalsOf(references, now, before, fromWorld, beside);
         std::optional<qxWarp::Drivers> drivers;
         if (said) drivers.emplace(said->rest, tolerance / 2, qxWarp::FarAway::Rests);
         if (!drivers || !drivers->setGoals(said->goals)) {

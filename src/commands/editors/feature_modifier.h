@@ -20,6 +20,7 @@ struct FeaturePiece {
 /// A curve or a surface, or several that are one to the command, as an edge that was drawn in pieces.
 struct FeatureReference {
     std::vector<FeaturePiece> pieces;
+    bool isMatched = false;  ///< it runs as what it replaces, whichever way it was drawn
 
     FeatureReference() = default;
     FeatureReference(const DagNodeInstance& piece) : pieces{{piece, {}}} {}
@@ -29,6 +30,7 @@ struct FeatureReference {
     template <class Io>
     void fields(Io& io) {
         io("pieces", pieces);
+        io("isMatched", isMatched, Since(2));
     }
     bool operator==(const FeatureReference&) const = default;
 };

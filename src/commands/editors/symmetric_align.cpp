@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <set>
 
+#include "base/linear/shapes.h"
 #include "commands/commands.h"
 #include "commands/editors/kept_rows.h"
 #include "commands/editors/sheets.h"
@@ -86,15 +88,72 @@ void SymmetricAlign::onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& 
     if (cage) moves.move(cage->value, matrix);
 }
 
+namespace {
+
+constexpr double kHardly = 0.01;  ///< of a leg's length
+
+/// The boundary runs across the plane rather than along it: on the plane there would be little left of it.
+bool runsAcross(const std::vector<Point>& places, const Vector& normal) {
+    qxLinear::Range3d onPlane;
+    double least = HUGE_VAL, most = -HUGE_VAL, legs = 0;
+    for (size_t i = 0; i + 1 < places.size(); i += 2) {
+        const double height = dot(Vector(places[i]), normal);
+        onPlane.include(places[i] - normal * height);
+        least = std::min(least, height), most = std::max(most, height);
+        legs += distance(places[i], places[i + 1]);
+    }
+    constexpr double kSteep = 0.5;
+    return most - least > std::max(kSteep * (onPlane.max() - onPlane.min()).length(), kHardly * legs);
+}
+
+/// The legs of the boundary lead to where the shape goes on. Where they have no length left, or would lead back, they end half way to the
+/// row beyond them. False where that lies behind the boundary, too: the shape would be folded, or shrink to nothing.
+bool keepLegs(std::vector<Point>& places, const std::vector<Point>& before, const std::vector<Point>& beyond,
+              const Vector& normal, bool isNew) {
+    double length = 0, wasHigh = 0, isHigh = 0, goesOn = 0, room = 0;
+    for (size_t i = 0; i + 1 < places.size(); i += 2) {
+        length += distance(before[i], before[i + 1]);
+        wasHigh += dot(before[i + 1] - before[i], normal);
+        isHigh += dot(places[i + 1] - places[i], normal);
+        if (beyond.empty()) continue;
+        length += distance(before[i + 1], beyond[i / 2]);
+        goesOn += dot(beyond[i / 2] - before[i + 1], normal);
+        room += dot(beyond[i / 2] - places[i], normal);
+    }
+    if (!(length > 0)) return true;
+    if (beyond.empty()) goesOn = isNew ? wasHigh : isHigh;
+    const bool wasFolded = wasHigh * goesOn < 0;
+    const bool isCurve = places.size() == 2;  // and may come back
+    if (std::abs(isHigh) > kHardly * length && (isHigh * goesOn > 0 || wasFolded || isCurve)) return true;
+    if (!(std::abs(room) > kHardly * length && room * goesOn > 0)) return false;
+    for (size_t i = 0; i + 1 < places.size(); i += 2)
+        places[i + 1] = places[i] + normal * (dot(beyond[i / 2] - places[i], normal) / 2);
+    return true;
+}
+
+}  // namespace
+
 /// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. One beside the plane that
-/// comes back to its start hasn't been moved: a program draws the shape again as it was before this command. False when nothing has to
-/// move.
-bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bool>& haveMoved,
-                                const Dag_node* whose, const std::vector<Point>& starts) {
+/// comes back to its start hasn't been moved: a program draws the shape again as it was before this command.
+SymmetricAlign::Outcome SymmetricAlign::alignPairs(std::vector<Point>& places,
+                                                   const std::vector<bool>& haveMoved,
+                                                   const std::vector<Point>& beyond, const Dag_node* whose,
+                                                   const std::vector<Point>& starts) {
     Point origin;
     Vector normal;
-    if (!LY_get_symmetry_plane(LY_node_layer_number(whose), origin.data(), normal.data())) return false;
+    if (!LY_get_symmetry_plane(LY_node_layer_number(whose), origin.data(), normal.data()))
+        return Outcome::Stays;
+    const std::vector<Point> last = places;
+    // Whether legs need the length that a former run has given them shows anew.
+    for (size_t i = 1; i < std::min(starts.size(), places.size()); i += 2) {
+        const double given = dot(places[i] - starts[i], normal);
+        if (!haveMoved[i] && std::abs(given) > kSamePlace) places[i] -= normal * given;
+    }
     const std::vector<Point> before = places;
+    const bool isNew = boundaryLeads || std::ranges::all_of(haveMoved, std::identity());
+    moved = 0;
+    if (isNew && movesOntoPlane && runsAcross(before, normal)) return Outcome::HasNoRoom;
+
     const auto isBack = [&](size_t i) {
         return i < starts.size() && cross(places[i] - starts[i], normal).length() < kSamePlace;
     };
@@ -105,10 +164,10 @@ bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bo
         if (movesOntoPlane) edge -= normal * dot(edge - origin, normal);
         beside = edge + normal * dot(beside - edge, normal);
     }
-    moved = 0;
-    for (size_t i = 0; i < places.size(); ++i) moved = std::max(moved, distance(places[i], before[i]));
+    if (!keepLegs(places, before, beyond, normal, isNew)) return Outcome::HasNoRoom;
+    for (size_t i = 0; i < places.size(); ++i) moved = std::max(moved, distance(places[i], last[i]));
     boundaryLeads = false;
-    return moved > 0;
+    return moved > 0 ? Outcome::Moves : Outcome::Stays;
 }
 
 SurfaceEdge SymmetricAlign::edge() const {
@@ -170,10 +229,21 @@ std::vector<JoinedRows> SymmetricAlign::leaveElderJoints(zq_surface& inWorld, co
     std::vector<bool> areKept;
     for (const int point : points) areKept.push_back(isJoined(before, point, elder.rows()));
     std::vector<Point> places = placesOf(before, points);
-    alignPairs(places, areKept, own);
+    alignPairs(places, areKept, beyondOf(before), own);
     putPlaces(inWorld, points, places);
     giveBackRows(inWorld, before, elder.rows());
     return elder.rows();
+}
+
+/// Nothing where the shape has two rows.
+std::vector<Point> SymmetricAlign::beyondOf(const zq_surface& shape) const {
+    const EdgeRows rows(shape, edge());
+    constexpr int kBeyond = 2;
+    if (rows.across().cvCount() <= kBeyond) return {};
+    std::vector<int> points;
+    for (int i = 0; i < ((*node)->isSurface() ? rows.along().cvCount() : 1); ++i)
+        points.push_back(rows.point(kBeyond, i));
+    return placesOf(shape, points);
 }
 
 int SymmetricAlign::runOnShape() {
@@ -203,8 +273,11 @@ int SymmetricAlign::runOnShape() {
     zq_transform(shape.get(), matrix);
     const ZqOwned<zq_surface> before(zq_srf_copy(shape.get()));
     std::vector<Point> places = placesOf(*shape, points);
-    int status = 0;
-    if (alignPairs(places, haveMoved, instance.node(), starts)) {
+    for (size_t i = 0; i < starts.size(); ++i)
+        if (areCalm[i]) starts[i] = places[i];
+    const Outcome outcome = alignPairs(places, haveMoved, beyondOf(*shape), instance.node(), starts);
+    int status = outcome == Outcome::HasNoRoom ? kNoRoom : 0;
+    if (outcome == Outcome::Moves) {
         putPlaces(*shape, points, places);
         std::vector<JoinedRows> elders;
         if (isSurface) elders = leaveElderJoints(*shape, *before, points);
@@ -255,18 +328,32 @@ int SymmetricAlign::runOnCage() {
     if (!body) return -1;
     const Subdiv::Cage& net = body->getControlCage();
     findNewEdges(net);
-    std::map<int32_t, int32_t> pairs;  // each vertex on the plane, and the one across its face
-    for (const int32_t e : parts.edges) {
-        pairs.emplace(net.from(e), net.from(net.previous(e)));
-        pairs.emplace(net.to(e), net.to(net.next(e)));
-    }
-    std::vector<int32_t> vertices;
-    for (const auto& [edge, beside] : pairs)
-        if (!pairs.contains(beside)) vertices.insert(vertices.end(), {edge, beside});
-    if (vertices != parts.vertices) parts.vertices = std::move(vertices), moves = {};
-
     const DagNodeInstance instance(parts.body);
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix(), back = instance.inverseWorldMatrix();
+    struct Inwards {
+        int32_t beside, beyond;
+    };
+    std::map<int32_t, Inwards> pairs;  // each vertex on the plane, and those across its face and the next one
+    for (const int32_t e : parts.edges) {
+        const int32_t beforeIt = net.previous(e), behindIt = net.next(e);
+        const int32_t fromBeside = net.twin(net.previous(beforeIt)), toBeside = net.twin(net.next(behindIt));
+        pairs.emplace(net.from(e), Inwards{net.from(beforeIt), fromBeside == qxGeom::kNone
+                                                                   ? qxGeom::kNone
+                                                                   : net.from(net.previous(fromBeside))});
+        pairs.emplace(net.to(e),
+                      Inwards{net.to(behindIt),
+                              toBeside == qxGeom::kNone ? qxGeom::kNone : net.to(net.next(toBeside))});
+    }
+    std::vector<int32_t> vertices;
+    std::vector<Point> beyond;
+    for (const auto& [edge, inwards] : pairs) {
+        if (pairs.contains(inwards.beside)) continue;
+        vertices.insert(vertices.end(), {edge, inwards.beside});
+        if (inwards.beyond != qxGeom::kNone) beyond.push_back(net.vertex(inwards.beyond) * toWorld);
+    }
+    if (2 * beyond.size() != vertices.size()) beyond.clear();
+    if (vertices != parts.vertices) parts.vertices = std::move(vertices), moves = {};
+
     std::vector<bool> haveMoved;
     std::vector<Point> places, starts;
     for (const Point& start : moves.starts) starts.push_back(start * toWorld);
@@ -276,7 +363,8 @@ int SymmetricAlign::runOnCage() {
         places.push_back(place * toWorld);
     }
     moves.begin(parts, net);
-    if (!alignPairs(places, haveMoved, parts.body, starts)) return 0;
+    const Outcome outcome = alignPairs(places, haveMoved, beyond, parts.body, starts);
+    if (outcome != Outcome::Moves) return outcome == Outcome::HasNoRoom ? kNoRoom : 0;
     for (Point& place : places) place = place * back;
     return moves.finish(parts, places, false) ? 0 : -1;
 }

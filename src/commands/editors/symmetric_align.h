@@ -33,6 +33,8 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesR
     static constexpr int kNumber = 34;
     /// Elder commands have joined the surface's other edges, and it can't stand upright with them.
     static constexpr int kLeans = 1;
+    /// The boundary runs across the plane, or the shape ends behind it there: nothing right would be left, and all stays as it was.
+    static constexpr int kNoRoom = 2;
 
     std::optional<Input<DagNodeInstance>> node;  ///< a curve or a surface
     int32_t boundary = 0;                        ///< as in `AlignSide`
@@ -74,8 +76,12 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesR
  private:
     SurfaceEdge edge() const;
     bool isUpright(const zq_surface& inWorld) const;
-    bool alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
-                    const Dag_node* whose, const std::vector<qxLinear::Point>& starts = {});
+    enum class Outcome { Stays, Moves, HasNoRoom };
+    /// `beyond` has the row behind each pair.
+    Outcome alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
+                       const std::vector<qxLinear::Point>& beyond, const Dag_node* whose,
+                       const std::vector<qxLinear::Point>& starts = {});
+    std::vector<qxLinear::Point> beyondOf(const zq_surface& shape) const;
     int runOnShape();
     std::vector<JoinedRows> leaveElderJoints(zq_surface& inWorld, const zq_surface& before,
                                              const std::vector<int>& points);

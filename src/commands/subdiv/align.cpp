@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <optional>
+#include <utility>
 
 #include "base/linear/matrix.h"
 #include "base/rounding.h"
@@ -101,6 +103,51 @@ std::vector<Point> turnedTo(const std::vector<Point>& starts, const std::vector<
     return best;
 }
 
+/// The closest place within a range of the curve. Of two that are equally near, as from a corner's bisector, it is the one along z, or
+/// else y, of the body: so symmetric bodies stay symmetric.
+class ClosestPlaces {
+ public:
+    ClosestPlaces(const zq_spline& spline, double from, double to, const AffineMatrix& toBody)
+        : m_spline(spline), m_compact(&spline), m_from(from), m_to(to), m_toBody(toBody) {}
+    Point to(const Point& point) const {
+        const auto first = in(m_from, m_to, point);
+        if (!first) return point;
+        constexpr double kBeside = 1e-3,
+                         kApart = 1.01;  // what ends where the search begins is no place of its own
+        const double beside = kBeside * (m_to - m_from);
+        Point best = first->first;
+        for (const auto& [from, to] :
+             {std::pair(m_from, first->second - beside), {first->second + beside, m_to}})
+            if (const auto other = from < to ? in(from, to, point) : std::nullopt;
+                other && std::abs(other->second - first->second) > kApart * beside &&
+                isBefore(other->first - point, best - point))
+                best = other->first;
+        return best;
+    }
+
+ private:
+    std::optional<std::pair<Point, double>> in(double from, double to, const Point& point) const {
+        nurbs::CurvePoint found;
+        if (!nurbs::closestOnSpline(m_compact.view(), point.data(), found, 1e300, from, to)) return {};
+        return std::pair(nurbs::pointAt(m_spline, found.t), found.t);
+    }
+    bool isBefore(const qxLinear::Vector& way, const qxLinear::Vector& other) const {
+        constexpr double kSame = 1e-6;
+        const double length = other.length(), same = kSame * length;
+        if (std::abs(way.length() - length) > same) return false;
+        const qxLinear::Vector its = way * m_toBody, others = other * m_toBody;
+        for (const int axis : {0, 1})
+            if (const double less = std::abs(others[axis]) - std::abs(its[axis]); std::abs(less) > same)
+                return less > 0;
+        return false;
+    }
+
+    const zq_spline& m_spline;
+    qxZQ::zqCompactSpline m_compact;
+    double m_from, m_to;
+    AffineMatrix m_toBody;
+};
+
 }  // namespace
 
 /// In their order, or the other way round, where that is shorter.
@@ -156,13 +203,8 @@ int AlignCageToCurve::run() {
         for (size_t i = 0; i < row.size(); ++i) places[row[i]] = along[i];
         for (size_t i = 0; i < targets.size(); ++i) targets[i] = places[parts->vertices[i]];
     } else {
-        const qxZQ::zqCompactSpline compact(spline.get());
-        for (Point& target : targets) {
-            nurbs::CurvePoint found;
-            if (nurbs::closestOnSpline(compact.view(), target.data(), found, 1e300, std::min(from, to),
-                                       std::max(from, to)))
-                target = nurbs::pointAt(*spline, found.t);
-        }
+        const ClosestPlaces closest(*spline, std::min(from, to), std::max(from, to), toBody);
+        for (Point& target : targets) target = closest.to(target);
     }
     return moves.finish(parts, through(std::move(targets), toBody), movesLimit) ? 0 : 1;
 }

@@ -24,21 +24,11 @@ using qxLinear::Point;
 /// Surfaces, faces and triangles in the world.
 class RetopologyGround {
  public:
-    void add(const Input<Dag_node*>& node) {
-        if (const auto mesh = DAG_get_mesh(node) ? MO_copy_world_mesh(node, node.path()) : nullptr) {
-            const auto corner = [&](int32_t v) {
-                const qxGeom::Float3& p = mesh->vertices[size_t(v)];
-                return Point(p[0], p[1], p[2]);
-            };
-            for (const auto& [a, b, c] : mesh->triangles)
-                m_triangles.push_back({corner(a), corner(b), corner(c)});
-        } else if (ZqOwnedFaces faces = MO_copy_faces_read(node.place(), true)) {
-            m_faces.push_back(std::move(faces));
-        } else if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
-            m_surfaces.push_back(std::move(surface));
-            m_searches.push_back(std::make_unique<nurbs::SurfaceSearch>(m_surfaces.back().get()));
-        }
+    explicit RetopologyGround(const std::vector<Input<Dag_node*>>& references) : m_references(references) {
+        for (const Input<Dag_node*>& reference : references) add(reference);
     }
+    /// Others may have taken their place.
+    bool isOf(const std::vector<Input<Dag_node*>>& references) const { return m_references == references; }
     void add(const Subdiv::Cage& cage, const qxLinear::AffineMatrix& toWorld) {
         cage.eachFace([&](int32_t f) {
             const std::vector<int32_t> corners = cage.corners(f);
@@ -92,6 +82,23 @@ class RetopologyGround {
     }
 
  private:
+    void add(const Input<Dag_node*>& node) {
+        if (const auto mesh = DAG_get_mesh(node) ? MO_copy_world_mesh(node, node.path()) : nullptr) {
+            const auto corner = [&](int32_t v) {
+                const qxGeom::Float3& p = mesh->vertices[size_t(v)];
+                return Point(p[0], p[1], p[2]);
+            };
+            for (const auto& [a, b, c] : mesh->triangles)
+                m_triangles.push_back({corner(a), corner(b), corner(c)});
+        } else if (ZqOwnedFaces faces = MO_copy_faces_read(node.place(), true)) {
+            m_faces.push_back(std::move(faces));
+        } else if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
+            m_surfaces.push_back(std::move(surface));
+            m_searches.push_back(std::make_unique<nurbs::SurfaceSearch>(m_surfaces.back().get()));
+        }
+    }
+
+    std::vector<Input<Dag_node*>> m_references;
     std::vector<std::array<Point, 3>> m_triangles;
     qx::BoxTree m_tree;
     std::vector<ZqOwned<zq_surface>> m_surfaces;
@@ -203,9 +210,9 @@ void Retopology::remember() {
 }
 
 void Retopology::findGround() {
-    if (target == Target::Plane || (target != Target::Open && m_ground)) return;
-    auto ground = std::make_shared<RetopologyGround>();
-    for (const Input<Dag_node*>& reference : references) ground->add(reference);
+    const bool isKnown = target != Target::Open && m_ground && m_ground->isOf(references);
+    if (target == Target::Plane || isKnown) return;
+    auto ground = std::make_shared<RetopologyGround>(references);
     if (references.empty())
         for (const auto& [node, before] : m_seen) ground->add(before, MO_true_global_affine(node, true));
     ground->finish();
