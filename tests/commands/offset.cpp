@@ -9,6 +9,7 @@
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/round.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
@@ -1060,6 +1061,43 @@ TEST_F(OffsetShells, WaitForRoundedEdges) {
     }
     EXPECT_EQ(tool->walls.size(), walls);
     EXPECT_NEAR(areaOf(results[3]), area, 1e-6);
+}
+
+/// A better wall comes to the skin, or to the fillet that cuts it, first.
+TEST_F(Offsets, EndAtFilletsWhoseSidesGiveWay) {
+    for (const bool isSkinFirst : {true, false}) {
+        const auto drawWall = [] { return sheet({0, 0, -6}, {0, 10, 0}, {0, 0, 16}); };
+        Dag_node *const floor = sheet({-10, 0, 0}, {20, 0, 0}, {0, 10, 0}), *const wall = drawWall();
+        auto rounded = std::make_unique<FilletSrf>();
+        rounded->first = {floor}, rounded->second = {wall};
+        rounded->settings.radius = 2, rounded->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(rounded));
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* node : {wall, floor, fillet.surfaces.at(0).value})
+            made->surfaces.push_back(DagNodeInstance(node));
+        made->distance = 0.5;
+        const SurfaceOffsetTool& skin = install(std::move(made));
+        const auto isThere = [&](double share) {
+            const Dag_node* const result = skin.resultsOn(0).at(0);
+            const zq_surface& s = *DAG_get_zq_surface(result);
+            const zq_face* const faces = DAG_get_first_trim_region(result);
+            const qxLinear::Point place(0.5, 5, 16 * share - 6);
+            double uv[2], nearest[4];
+            zq_cls_pt_srf(&s, place.data(), uv), zq_eval2_0(uv[0], uv[1], &s, nearest);
+            return std::abs(nearest[2] - place.z()) < 0.01 &&
+                   (!faces || ZQI_isParameterValueActive(faces, uv[0], uv[1]) == 1);
+        };
+        EXPECT_TRUE(isThere(0.8) && !isThere(0.1));
+
+        Dag_node* const better = drawWall();
+        MO_Command* const readers[] = {skin.command(), fillet.command()};
+        for (const int i : {0, 1}) {
+            EXPECT_TRUE(MO_cmd_replace(readers[isSkinFirst ? i : 1 - i], wall, better));
+            MSG_send_update();
+        }
+        EXPECT_EQ(skin.command()->status, 0);
+        EXPECT_TRUE(isThere(0.8) && !isThere(0.1)) << isSkinFirst;
+    }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/trim/before_trims.h"
+#include "commands/trim/counted_stages.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
@@ -83,6 +84,8 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const int stage = isPatch ? last + 1 : left ? *left : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
             MO_come_behind_earlier_trims(*MO_cmd_current(), surface, stage);
+            // A panel that takes another one's place may have come to those who read it before it came here.
+            MO_window_has_come(surface, DAG_get_trim_face_list(surface) - last, {}, MO_cmd_current());
         } else {
             const int stage = static_cast<int>((*own)->trimStage) + 1;
             const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
