@@ -577,4 +577,33 @@ TEST_F(RoundBodies, AreClosedWithRoundsThatEndOnABentWall) {
                 10);
 }
 
+/// A tool stands on the block and is hidden, so nothing is cut out yet. Rounds may take the whole wall below it, and give it back.
+TEST_F(RoundBodies, StayWholeBelowAToolWhileRoundsTakeTheirWall) {
+    constexpr double kLong = 100, kHigh = 30;
+    const Outline wall{{0, 60, 0}, {kLong, 60, 0}, {kLong, 60, kHigh}, {0, 60, kHigh}};
+    for (const std::vector<double>& radii :
+         {std::vector{2., 15., 3.}, std::vector{15., 3.}, std::vector{14., 15., 2.}}) {
+        SCOPED_TRACE(radii[0]);
+        Dag_node* const block = draw(Box{{0, 0, 0}, {kLong, 60, kHigh}});
+        const std::vector<Dag_node*> own = faces;
+        Dag_node* const tool = draw(Box{{20, 40, kHigh}, {100, 100, 90}});
+        meet(tool, block);
+        for (Dag_node* face : childrenOf(tool)) DAG_set_disp_invisible(face, true);
+        MSG_send_update();
+        faces = own;
+        rim(wall, radii[0]);
+        run();
+        for (const double r : radii) {
+            setRadius(r);
+            const double taken =
+                2 * (kLong + kHigh) * r * r * (1 - M_PI / 4) - 4 * r * r * r * (5. / 3 - M_PI / 2);
+            EXPECT_NEAR(WithBodies::volume(), kLong * 60 * kHigh - taken, 10) << r;
+            for (const Dag_node* face : childrenOf(tool))
+                EXPECT_TRUE(DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) << r;
+        }
+        TearDown(), SetUp();
+        faces.clear(), edges.clear();
+    }
+}
+
 }  // namespace
