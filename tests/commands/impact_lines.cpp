@@ -116,7 +116,7 @@ TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
     EXPECT_FALSE(DISP_is_there(marker));
     redo();
     EXPECT_TRUE(DISP_is_there(marker));
-    MO_cmd_undo(lines.command());
+    edit([&] { MO_cmd_undo(lines.command()); });
     EXPECT_FALSE(DISP_is_there(marker));
 }
 

@@ -55,16 +55,20 @@ struct CurveTrim::Cutters {
     }
     CurvePiece named(CurvePiece piece) const {
         for (CurveCut* cut : {&piece.from, &piece.to})
-            if (cut->cutter >= 0) cut->cutter = numbers[cut->cutter];
-        return piece;
-    }
-    /// Back to the engine's count. One that isn't there is behind all of them.
-    CurvePiece counted(CurvePiece piece) const {
-        for (CurveCut* cut : {&piece.from, &piece.to})
             if (cut->cutter >= 0)
-                cut->cutter = int(std::ranges::find(numbers, cut->cutter) - numbers.begin());
+                cut->cutter = cut->cutter < count() ? numbers[cut->cutter] : cut->cutter - count();
         return piece;
     }
+    /// Back to the engine's count. Those that aren't there come behind all others, and keep their numbers.
+    CurvePiece counted(CurvePiece piece) const {
+        for (CurveCut* cut : {&piece.from, &piece.to}) {
+            if (cut->cutter < 0) continue;
+            const auto its = std::ranges::find(numbers, cut->cutter);
+            cut->cutter = its != numbers.end() ? int(its - numbers.begin()) : count() + cut->cutter;
+        }
+        return piece;
+    }
+    int count() const { return static_cast<int>(numbers.size()); }
 };
 
 struct CurveTrim::Cut {
