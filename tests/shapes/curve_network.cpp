@@ -324,26 +324,23 @@ TEST(CurveNetworks, BendAsTheirCornersSuggest) {
           [](const Point& p) { return p[2] - (p[0] * p[0] + p[1] * p[1]) / 200; });
 }
 
-/// A thickness goes to the same side of both halves of a body, however their curves were drawn and in which order they were picked.
-TEST(CurveNetworks, ShowTheOutsideOfBowedSheets) {
-    for (const double bow : {20., -20., 0.5})
-        for (const bool isTurned : {false, true})
-            for (const bool isPickedBackwards : {false, true}) {
-                Curves curves;
-                for (const bool alongY : {false, true})
-                    for (const double aside : {-50., 0., 50.})
-                        curves.add([&](double t) {
-                            const double on = isTurned && !alongY ? 50 - 100 * t : 100 * t - 50;
-                            const double x = alongY ? aside : on, y = alongY ? on : aside;
-                            return Point(x, y, -bow * (x * x + y * y) / 2500);
-                        });
-                if (isPickedBackwards) std::ranges::reverse(curves.all);
-                const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
-                EXPECT_EQ(faces.size(), 4u);
-                for (const NetworkFace& face : faces)
-                    EXPECT_GT(nurbs::normalAt(*face.surface, 0.5, 0.5)[2] * bow, 0)
-                        << bow << isTurned << isPickedBackwards;
-            }
+/// The curves that users drew first tell, and not how far the sheet bows: so a thickness stays on its side when the curves are drawn larger.
+TEST(CurveNetworks, LieToTheLeftOfTheirFirstCurve) {
+    for (const double bow : {20., -20., 0.5, 0.})
+        for (const bool isTurned : {false, true}) {
+            Curves curves;
+            for (const bool alongY : {false, true})
+                for (const double aside : {-50., 0., 50.})
+                    curves.add([&](double t) {
+                        const double on = isTurned && !alongY ? 50 - 100 * t : 100 * t - 50;
+                        const double x = alongY ? aside : on, y = alongY ? on : aside;
+                        return Point(x, y, -bow * (x * x + y * y) / 2500);
+                    });
+            const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
+            EXPECT_EQ(faces.size(), 4u);
+            for (const NetworkFace& face : faces)
+                EXPECT_EQ(nurbs::normalAt(*face.surface, 0.5, 0.5)[2] < 0, isTurned) << bow;
+        }
 }
 
 /// Closed curves that one line divides.

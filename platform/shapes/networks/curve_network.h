@@ -51,7 +51,7 @@ struct NetworkEdge {
     JointDeviation left{};
 };
 
-/// Faces come in the order in which their first curves do, and all show the same side: without neighbours their outside. Where curves miss
+/// Faces come in the order in which their first curves do, and all show the same side (`turns.h`). Where curves miss
 /// each other there is none; `missed` tells by how much, and is 0 where all meet. `edges` come in the order of the curves. `open`: how many
 /// parts of faces have no surface, as the curves leave no room for one. `openEnds`: how many flat outlines the rest leaves at such an angle
 /// that they are no faces, as the ends of a tube. `idle`: how many curves bound nothing together with others, as where one was moved away.

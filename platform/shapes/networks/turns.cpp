@@ -67,7 +67,7 @@ double agreementWithNeighbours(const Graph& graph, const Face& face) {
     return sum;
 }
 
-/// Above 0 where they bow towards the side that they show, as bodies do from all sides, by shares of their size. 0 for flat ones.
+/// Above 0 where they bow towards the side that they show, as bodies do from all sides.
 double bowOf(std::span<const NetworkFace> surfaces, std::span<const size_t> together) {
     constexpr int kSteps = 4;
     qxLinear::Point origin;
@@ -91,10 +91,7 @@ double bowOf(std::span<const NetworkFace> surfaces, std::span<const size_t> toge
                 whole += normal, volume += dot(place, normal);
             }
     }
-    if (area == 0) return 0;
-    constexpr double kFlat = 1e-4;
-    const double bow = (volume - dot(middle, whole) / area) / (area * std::sqrt(area));
-    return std::abs(bow) < kFlat ? 0 : bow;
+    return area > 0 ? volume - dot(middle, whole) / area : 0;
 }
 
 /// Above 0 where they show the side from which they lie to the left of the first of the curves that they end at.
@@ -142,8 +139,8 @@ void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces) {
                             isDone[other] = true, together.push_back(other);
         double agreement = 0;
         for (const size_t f : together) agreement += agreementWithNeighbours(graph, faces[f]);
-        if (agreement == 0) agreement = bowOf(surfaces, together);
         if (agreement == 0) agreement = sideOfFirstCurve(graph, together);
+        if (agreement == 0) agreement = bowOf(surfaces, together);
         if (agreement < 0)
             for (const size_t f : together) patch(f).turnRound();
     }

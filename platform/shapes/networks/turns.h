@@ -6,7 +6,7 @@
 namespace curvenet {
 
 /// Turns surfaces, each with its face, so that neighbours show the same side: that of what lies around them, where there is something, and
-/// else their outside. Flat ones lie to the left of the first curve.
+/// else the one from which they lie to the left of their border's first curve. Closed ones show their outside.
 /// Their parameters run on from one to the other, as far as all crossings have four edges.
 void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces);
 
