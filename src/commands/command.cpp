@@ -222,7 +222,7 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
 bool command_fields::leaveTrimEdge(MoContact& contact) {
     if (DAG_get_zq_shell(contact.node())) return false;
     MO_cmd_follow_edge_read(contact);
-    return contact.leaveTrimEdge();
+    return MO_cmd_leave_trim_edge(contact);
 }
 void command_fields::remove(VO_Displayable* displayable) {
     DISP_take_copy_away(displayable);

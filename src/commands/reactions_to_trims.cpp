@@ -16,6 +16,7 @@
 #include "commands/places_on.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trimmed_results.h"
 #include "events/events.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_curves.h"
@@ -126,11 +127,8 @@ void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     });
 }
 
-/// The contact goes on with what its trim edge ran along. Where that was nothing, the surface gets a curve there.
 bool leaveEdge(MoContact& contact) {
-    if (contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge()) return true;
-    ZqOwned<zq_spline> course(MC_merge_to_single_bspline(contact.contact().edge->pedge));
-    return course && DAG_create_curve_on_surface(contact.node(), course.release()) && contact.leaveTrimEdge();
+    return contact.contact().type != MO_CmdContact::TrimEdge || MO_cmd_leave_trim_edge(contact);
 }
 
 /// A trim edge that has given way to others: the contact goes on with the one that runs there now, or has taken its place, or else leaves

@@ -224,6 +224,15 @@ void MO_cmd_follow_edges_read(const MO_Command& reader) {
     std::ranges::for_each(edges, MO_cmd_follow_edge_read);
 }
 
+bool MO_cmd_leave_trim_edge(MoContact& contact) {
+    if (contact.leaveTrimEdge()) return true;
+    if (contact.contact().type != MO_CmdContact::TrimEdge) return false;
+    ZqOwned<zq_spline> course(MC_merge_to_single_bspline(contact.contact().edge->pedge));
+    if (!course || !DAG_create_curve_on_surface(contact.node(), course.get())) return false;
+    course.release();  // it is the curve's now
+    return contact.leaveTrimEdge();
+}
+
 SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve) {
     const uint64_t number = MO_cos_number(curve);
     const Dag_node* const surface = curve->surfaceNode;

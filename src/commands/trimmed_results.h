@@ -17,6 +17,8 @@ class MoContact;
 void MO_cmd_follow_edge_read(const MoContact& edge);
 /// After a run of the command: the results that it reads get curves along the edges.
 void MO_cmd_follow_edges_read(const MO_Command& reader);
+/// For one whose trim edge is about to go: it goes on with what that runs along. Where that is nothing, the surface gets a curve there.
+bool MO_cmd_leave_trim_edge(MoContact& contact);
 /// As `MO_cos_course`, for curves that follow a drawn one. Its parts are those on the same result.
 SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve);
 

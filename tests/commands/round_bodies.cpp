@@ -27,7 +27,7 @@ class RoundBodies : public UnitedBodies {
         Dag_node* const wall = draw(zq_srf_cyl(from.data(), to.data(), radius));
         return {group({wall, lid(from), lid(to)}), wall, faces[faces.size() - 2], faces.back()};
     }
-    static Dag_node* group(std::initializer_list<Dag_node*> parts) {
+    static Dag_node* group(const std::vector<Dag_node*>& parts) {
         Dag_node* const all = DAG_new_node("group");
         DAG_insert_below(VO_getWorld(), all);
         for (Dag_node* const part : parts) DAG_group_general(all, part, true, true);
@@ -575,6 +575,73 @@ TEST_F(RoundBodies, AreClosedWithRoundsThatEndOnABentWall) {
                 60 * M_PI * kPin * kPin + (kTop - kLow) * (ground + taken(M_PI / 2 - angle)) -
                     2 * (60 - out) * taken(M_PI / 2),
                 10);
+}
+
+/// A tool stands on the block and is hidden, so nothing is cut out yet. Rounds may take the whole wall below it, and give it back.
+TEST_F(RoundBodies, StayWholeBelowAToolWhileRoundsTakeTheirWall) {
+    constexpr double kLong = 100, kHigh = 30;
+    const Outline wall{{0, 60, 0}, {kLong, 60, 0}, {kLong, 60, kHigh}, {0, 60, kHigh}};
+    for (const std::vector<double>& radii :
+         {std::vector{2., 15., 3.}, std::vector{15., 3.}, std::vector{14., 15., 2.}}) {
+        SCOPED_TRACE(radii[0]);
+        Dag_node* const block = draw(Box{{0, 0, 0}, {kLong, 60, kHigh}});
+        const std::vector<Dag_node*> own = faces;
+        Dag_node* const tool = draw(Box{{20, 40, kHigh}, {100, 100, 90}});
+        meet(tool, block);
+        for (Dag_node* face : childrenOf(tool)) DAG_set_disp_invisible(face, true);
+        MSG_send_update();
+        faces = own;
+        rim(wall, radii[0]);
+        run();
+        for (const double r : radii) {
+            setRadius(r);
+            const double taken =
+                2 * (kLong + kHigh) * r * r * (1 - M_PI / 4) - 4 * r * r * r * (5. / 3 - M_PI / 2);
+            EXPECT_NEAR(WithBodies::volume(), kLong * 60 * kHigh - taken, 10) << r;
+            for (const Dag_node* face : childrenOf(tool))
+                EXPECT_TRUE(DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) << r;
+        }
+        TearDown(), SetUp();
+        faces.clear(), edges.clear();
+    }
+}
+
+/// A bar comes out of a wedge beside its tip. Rounds take the tip, and the bar's end is left on its own, away from all fillets.
+TEST_F(RoundBodies, TellThatRoundsPartThem) {
+    constexpr double kFrom = 50, kTo = 110, kSize = 10;
+    const Outline foot{{0, 0, 0}, {60, 0, 0}, {0, 70, 0}};
+    prism(foot, 40);
+    Dag_node* const wedge = group(faces);
+    const Solid inWedge = [](const Point& at) {
+        return std::max(
+            {-at[0], -at[1], -at[2], at[2] - 40, (70 * at[0] + 60 * at[1] - 4200) / std::hypot(60, 70)});
+    };
+    Outline near, far;
+    for (int i = 0; i < 6; ++i) {
+        const double turn = (30 + 60 * i) * M_PI / 180;
+        near.push_back({kFrom, 10 + kSize * std::cos(turn), 30 + kSize * std::sin(turn)});
+        far.push_back(near.back()), far.back()[0] = kTo;
+    }
+    face({near}), face({far});
+    for (int i = 0; i < 6; ++i) show(zq_srf_pln(near[i].data(), near[(i + 1) % 6].data(), far[i].data()));
+    Dag_node* const bar = group({faces.begin() + 5, faces.end()});
+    const Solid inBar = [](const Point& at) {
+        double out = std::max(kFrom - at[0], at[0] - kTo);
+        for (int i = 0; i < 6; ++i)
+            out = std::max(out, (at[1] - 10) * std::cos(i * M_PI / 3) +
+                                    (at[2] - 30) * std::sin(i * M_PI / 3) - kSize * std::cos(M_PI / 6));
+        return out;
+    };
+    meet(bar, wedge);
+    const auto onBoth = [](const Solid& cutter, const Solid& own) {
+        return [=](const Point& at) { return std::max(cutter(at), own(at) - 0.2); };
+    };
+    cutAtOnce(wedge, onBoth(inBar, inWedge)), cutAtOnce(bar, onBoth(inWedge, inBar));
+    MSG_send_update();
+    EXPECT_GT(UnitedBodies::volume(), 84000);
+    std::erase_if(faces, DAG_get_disp_invisible);
+    rim({{0, 0, 0}, {60, 0, 0}, {60, 0, 40}, {0, 0, 40}}, 15);
+    run(Round::LeavesBodyOpen);
 }
 
 }  // namespace

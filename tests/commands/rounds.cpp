@@ -20,6 +20,7 @@
 #include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_curves.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -974,6 +975,24 @@ TEST_F(Rounds, OutliveTheEdgesThatWerePicked) {
         edges.emplace_back(MoContact(DagNodeInstance(faces[1]), edge), 5);
     });
     const auto wanted = [](double r) { return 240000 - along(320, r) + 4 * around(r) / pi; };
+    EXPECT_NEAR(run(), wanted(5), 10);
+    setRadius(10);
+    EXPECT_NEAR(volume(), wanted(10), 10);
+}
+
+/// On a trimmed face a user has deleted the curves that run along its edges, and picks these all the same.
+TEST_F(Rounds, OutliveEdgesThatNoCurveRunsAlong) {
+    prism({{0, 0, 0}, {90, 20, 0}, {10, 60, 0}}, 40);
+    Dag_node* const top = faces[1];
+    MO_cos_rebuild_from_trims(top);
+    for (int i = 0; i < 2; ++i) DAG_delete_curve_on_surface(DAG_get_curves_on_surface(top));
+    zq_for_face_edges(DAG_get_first_trim_region(top),
+                      [&](zq_tedge* edge) { edges.emplace_back(MoContact(DagNodeInstance(top), edge), 5); });
+    const double area = (90 * 60 - 10 * 20) / 2.,
+                 length = std::hypot(90, 20) + std::hypot(80, 40) + std::hypot(10, 60);
+    const auto wanted = [=](double r) {
+        return 40 * area - along(length, r) + around(r) / pi * length * length / (4 * area);
+    };
     EXPECT_NEAR(run(), wanted(5), 10);
     setRadius(10);
     EXPECT_NEAR(volume(), wanted(10), 10);

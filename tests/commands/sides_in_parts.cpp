@@ -2,6 +2,7 @@
 #include "../shapes/drawn_curves.h"
 #include "commands/construction/multi_blend.h"
 #include "commands/fillets/surface_blend.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/square.h"
@@ -11,6 +12,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/reading/pinches.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -171,6 +173,31 @@ TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
     }
 }
 
+/// Each control point goes more as the rail does that it is nearer to: by its parameter.
+TEST_F(SidesInParts, ProfilesBetweenUnlikeRailsMakeTheSameSurface) {
+    const Curve profile(bezier({{0, 0, 0}, {0, 20, 25}, {0, 40, -25}, {0, 60, 0}}));
+    ZqOwned<zq_surface> whole;
+    for (const Drawn& how : {kWhole, kInParts[1], kInParts[2]}) {
+        auto sweep = std::make_unique<Rail>();
+        const Curve drawnAs = drawn(profile, how);
+        sweep->profiles = {on(add(zq_bs_copy(drawnAs.get())))};
+        sweep->rails = {on(add(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))),
+                        on(add(polyline({{0, 60, 0}, {100, 60, 0}})))};
+        sweep->mode = SweepMode::Lengths;
+        const zq_surface& surface = *DAG_get_zq_surface(install(std::move(sweep)).surface);
+        if (!whole) whole.reset(zq_srf_copy(&surface));
+        EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.02) << "cut at " << how.cut;
+        // What lies at a parameter of the profile still does.
+        const double share = 0.4, t = std::lerp(drawnAs->start(), drawnAs->end(), share);
+        const Point there = nurbs::pointAt(*drawnAs, t);
+        const double u = std::lerp(surface.u.start(), surface.u.end(), share),
+                     v = std::lerp(surface.v.start(), surface.v.end(), share);
+        EXPECT_LT(std::min({distance(there, nurbs::pointAt(surface, u, surface.v.start())),
+                            distance(there, nurbs::pointAt(surface, surface.u.start(), v))}),
+                  1e-3);
+    }
+}
+
 /// Lines and arcs of a curve have parameters of their own, which go on evenly only where it was drawn in parts.
 TEST_F(SidesInParts, BlendsFromRoundedEdgesGoByLengths) {
     const Curve edge(shapes_test::rounded({{0, 0, 0}, {50, 0, 25}, {100, 0, 0}}, 20));
@@ -184,6 +211,30 @@ TEST_F(SidesInParts, BlendsFromRoundedEdgesGoByLengths) {
         const zq_surface& surface = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
         if (!whole) whole.reset(zq_srf_copy(&surface));
         EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.05);
+    }
+}
+
+/// It runs on beyond its line by a quarter of the way, or less where its sections would cross before that.
+TEST_F(SidesInParts, FilletsFromLinesRunOnByLengths) {
+    const Curve edges[] = {Curve(polyline({{0, 0, 0}, {100, 0, 0}})),
+                           Curve(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))};
+    for (const Curve& edge : edges) {
+        ZqOwned<zq_surface> whole;
+        for (const Drawn& how : {kWhole, kInParts[1], kInParts[2]}) {
+            const Curve side = drawn(edge, how);
+            const auto panel = [&](const Vector& way) {
+                return add(zq_srf_extr_bs(side.get(), way.data(), 60, 0, 1));
+            };
+            auto made = std::make_unique<SymmetricFillet>();
+            made->contacts.emplace_back(
+                MoContact(DagNodeInstance(panel({0, -1, 0})), MO_CmdContact::AtV, 0.15));
+            made->second = {panel({0, 0, 1})}, made->isFirstFlipped = true;
+            const zq_surface& fillet = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
+            EXPECT_FALSE(MS_is_pinched(fillet));
+            if (!whole) whole.reset(zq_srf_copy(&fillet));
+            EXPECT_LT(std::max(apart(fillet, *whole), apart(*whole, fillet)), 0.1)
+                << &edge - edges << ", cut at " << how.cut << (how.leaps ? " with a leap" : "");
+        }
     }
 }
 

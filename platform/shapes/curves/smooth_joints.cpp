@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -33,45 +34,50 @@ double speedAt(const nurbs::SplineView& curve, double t, nurbs::Side side) {
     return zq_v_len(d + 3, 3);
 }
 
-/// The curve passes a joint between two others as fast as it came, and still begins and ends at these. False where it stands still there.
-bool passEvenly(zq_spline& curve, double before, double joint, double behind) {
+/// From the joint on the curve is as much slower as it takes to pass that evenly. Nothing where it stands still there.
+std::optional<double> slowerBehind(const zq_spline& curve, double joint) {
     const nurbs::SplineView view(curve);
     const double in = speedAt(view, joint, nurbs::Side::Left), out = speedAt(view, joint, nurbs::Side::Right);
-    if (!(in > 0 && out > 0)) return false;
-    const double first = (joint - before) * in, second = (behind - joint) * out,
-                 now = std::lerp(before, behind, first / (first + second));
-    for (double& knot : curve.knots) {
-        if (knot > before && knot <= joint)
-            knot = knot == joint ? now : std::lerp(before, now, (knot - before) / (joint - before));
-        else if (knot > joint && knot < behind)
-            knot = std::lerp(now, behind, (knot - joint) / (behind - joint));
-    }
-    return true;
+    return in > 0 && out > 0 ? std::optional(out / in) : std::nullopt;
 }
 
 }  // namespace
 
-void MC_join_pieces(zq_spline& curve) {
-    if (curve.form == ZQ_FORM_PERIODIC) return;
-    zq_bs_mek(&curve);
-    MC_join_arcs(curve);
-    std::vector<double> joints = jointsOf(curve);
-    joints.push_back(curve.end());
-    double before = curve.start();
-    for (size_t i = 0; i + 1 < joints.size(); ++i) {
+double MC_passed(double before, const std::vector<PassedJoint>& joints) {
+    const size_t next = std::clamp<size_t>(
+        std::ranges::lower_bound(joints, before, {}, &PassedJoint::before) - joints.begin(), 1,
+        joints.size() - 1);
+    const PassedJoint &from = joints[next - 1], &to = joints[next];
+    return before == to.before
+               ? to.now
+               : std::lerp(from.now, to.now, (before - from.before) / (to.before - from.before));
+}
+
+std::vector<PassedJoint> MC_join_pieces(zq_spline& curve) {
+    const double start = curve.start(), end = curve.end();
+    std::vector<PassedJoint> joints{{start, start}};
+    if (curve.form != ZQ_FORM_PERIODIC) {
+        zq_bs_mek(&curve);
+        MC_join_arcs(curve);
+        for (const double joint : jointsOf(curve)) joints.push_back({joint, joint});
+    }
+    joints.push_back({end, end});
+    for (size_t i = 1; i + 1 < joints.size(); ++i) {
+        const double joint = joints[i].now;
+        const std::optional<double> slower = slowerBehind(curve, joint);
+        if (!slower) continue;
+        const auto moved = [&](double t) { return t > joint ? joint + (t - joint) * *slower : t; };
         ZqOwned<zq_spline> joined(zq_bs_copy(&curve));
-        const auto first = std::ranges::lower_bound(curve.knots, joints[i]) - curve.knots.begin();
-        const bool isOne =
-            passEvenly(*joined, before, joints[i], joints[i + 1]) &&
-            zq_bs_rem_kn(joined->knots[first], curve.degree, joined.get(), ZQ_tol_dist) == curve.degree;
-        if (!isOne) {
-            before = joints[i];
-            continue;
-        }
+        for (double& knot : joined->knots) knot = moved(knot);
+        if (zq_bs_rem_kn(joint, curve.degree, joined.get(), ZQ_tol_dist) != curve.degree) continue;
+        for (PassedJoint& its : joints) its.now = moved(its.now);
         zq_spline* made = joined.release();
         zq_bs_transfer(&made, &curve);
     }
-    sweeping::lowerDegree(curve);
+    const double length = joints.back().now - start;
+    for (PassedJoint& its : joints) its.now = std::lerp(start, end, (its.now - start) / length);
+    if (curve.form != ZQ_FORM_PERIODIC) zq_bs_chv_ln(&curve, start, end), sweeping::lowerDegree(curve);
+    return joints;
 }
 
 std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {
@@ -104,13 +110,7 @@ std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolera
     passPiece(curve.end());
     endRun(curve.end());
     if (joints.size() == corners.size() + 2) return {};
-    for (double& knot : curve.knots) {
-        const size_t next = std::clamp<size_t>(
-            std::ranges::lower_bound(joints, knot, {}, &PassedJoint::before) - joints.begin(), 1,
-            joints.size() - 1);
-        const PassedJoint &from = joints[next - 1], &to = joints[next];
-        knot = std::lerp(from.now, to.now, (knot - from.before) / (to.before - from.before));
-    }
+    for (double& knot : curve.knots) knot = MC_passed(knot, joints);
     for (size_t i = 1; i + 1 < joints.size(); ++i)
         if (!std::ranges::count(corners, joints[i].before)) zq_bs_rem_kn(joints[i].now, 1, &curve, tolerance);
     return joints;

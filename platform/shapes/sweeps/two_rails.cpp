@@ -19,6 +19,7 @@
 #include "shapes/curves/bends.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/rail_folds.h"
@@ -135,6 +136,11 @@ class AlongTwo final : SweepSteps {
     void scaleAlong(std::vector<Curve>& profiles, const std::vector<RailPair>& pairs) {
         putOnCommonKnots(profiles);
         const Curve described(zq_bs_copy(profiles[0].get()));
+        std::vector<double> knots = described->knots;  // by the parameters that the profile has from here on
+        if (!m_options.isExplicit && isAlone() && !MC_is_rational(described.get(), ZQ_tol_dist10)) {
+            const std::vector<PassedJoint> joints = MC_join_pieces(*profiles[0]);
+            for (double& knot : knots) knot = MC_passed(knot, joints);
+        }
         if (!m_options.isExplicit) makePlain(profiles);
 
         const Curve whole(zq_bs_copy(m_rails[0].get()));
@@ -158,10 +164,10 @@ class AlongTwo final : SweepSteps {
             isAlone() && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
         fit(*profiles[0], section, *m_rails[0], comesBack);
         zq_surface& made = *m_made.surface;
-        if (made.u.knots != described->knots)
-            nurbs::setPolygon(
-                made, false,
-                nurbs::onKnots(nurbs::polygonOf(made, false), described->degree, described->knots));
+        if (made.u.knots == described->knots) return;
+        nurbs::Polygon across = nurbs::onKnots(nurbs::polygonOf(made, false), described->degree, knots);
+        across.knots = described->knots;
+        nurbs::setPolygon(made, false, std::move(across));
     }
 
     /// A lone profile close to a corner goes on along its side. One where a rail ends has to stay there.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/box_tree.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
 #include "nurbs/boxes.h"
@@ -32,14 +31,15 @@ std::vector<LooseBorder> looseWithin(const qx::Box& within, const Faces& faces, 
 
 bool MO_leaves_body_open(const std::vector<Input<Dag_node*>>& surfaces,
                          const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Faces& before,
-                         const std::vector<ZqOwnedFaces>& made, double together) {
-    qx::Box within;
+                         const std::vector<ZqOwnedFaces>& made, const qx::Box& taken, double together) {
+    qx::Box within = taken;
     Faces after;
     for (const ZqOwnedFaces& face : made) {
         const zq_mmbox& box = *zq_box(face->surface);
         within.include({Point(box.min), Point(box.max)});
         after.push_back(face.get());
     }
+    if (MS_end_far_from_others(before, within, together)) return false;  // single panels are no body
     std::vector<ZqOwnedFaces> left;
     for (const Input<Dag_node*>& surface : surfaces)
         if (!MO_is_absent(surface))

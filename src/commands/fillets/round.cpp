@@ -20,6 +20,7 @@
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
@@ -30,6 +31,8 @@
 #include "system/user_messages.h"
 
 namespace {
+
+using qxLinear::Point;
 
 const CommandRow now(Round::kNumber, kDrawsOnSurfaces, makeCommand<Round>);
 const CommandRow former(Round90::kNumber, kDrawsOnSurfaces, makeCommand<Round90>);
@@ -80,6 +83,14 @@ class RoundTasks {
         : m_meetings(faces, reach), m_reach(reach), m_tolerance(tolerance) {}
 
     const std::vector<RoundEdge>& all() const { return m_tasks; }
+    qx::Box around() const {
+        qx::Box all;
+        for (const RoundEdge& task : m_tasks) {
+            const zq_mmbox& box = *zq_box(task.curve);
+            all.include({Point(box.min), Point(box.max)});
+        }
+        return all;
+    }
     /// Of all edges that have these tasks.
     ResultName nameOf(std::span<const int> tasks) const {
         ResultName name;
@@ -119,7 +130,7 @@ class RoundTasks {
  private:
     /// Users may pick an edge twice, once from each side: then the first one counts.
     bool isRounded(const zq_spline& curve, const MeetingFaces::Stretch& part) const {
-        const qxLinear::Point middle = nurbs::pointAt(curve, std::midpoint(part.from, part.to));
+        const Point middle = nurbs::pointAt(curve, std::midpoint(part.from, part.to));
         return std::ranges::any_of(m_tasks, [&](const RoundEdge& task) {
             nurbs::CurvePoint found;
             return std::ranges::is_permutation(task.faces, part.faces) &&
@@ -338,7 +349,7 @@ int RoundOf<Kind>::run() {
     if (areRough) return HasTooManySpans;
     const bool endsInAir = std::ranges::any_of(edges, &RoundedEdge::isExtended);
     return trim == EndTrim::Surfaces && !endsInAir &&
-                   MO_leaves_body_open(surfaces, contacts, faces.all(), made, together)
+                   MO_leaves_body_open(surfaces, contacts, faces.all(), made, tasks.around(), together)
                ? LeavesBodyOpen
                : 0;
 }

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/reading/pinches.h"
 #include "shapes/surfaces.h"
 
 /// Exactly so many spans may come only so near.
@@ -155,13 +157,32 @@ FilletSettings SectionForm::in(FilletSettings settings) const {
     return settings;
 }
 
+namespace {
+
+/// On a bent way sections may cross before that: then it runs on less far.
+void runOn(ZqOwned<zq_surface>& fillet, bool atEnd, double t) {
+    constexpr int kHalves = 4;
+    const double end = atEnd ? fillet->v.end() : fillet->v.start();
+    for (int i = 0; i < kHalves; ++i, t = std::midpoint(end, t)) {
+        ZqOwned<zq_surface> longer(zq_copy(fillet.get()));
+        MS_extend_calmly(*longer, true, atEnd, t);
+        const ZqOwned<zq_surface> added(
+            MS_trim_to_edge_range(longer.get(), SurfaceEdge{}, std::min(end, t), std::max(end, t)));
+        if (!added || MS_is_pinched(*added)) continue;
+        fillet = std::move(longer);
+        return;
+    }
+}
+
+}  // namespace
+
 ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to) {
     if (!(from < to)) return fillet;
     const double start = fillet->v.start(), end = fillet->v.end();
     const double first = std::lerp(start, end, from), last = std::lerp(start, end, to);
     if (fillet->v.form == ZQ_FORM_OPEN) {
-        if (from < 0) MS_extend_calmly(*fillet, true, false, first);
-        if (to > 1) MS_extend_calmly(*fillet, true, true, last);
+        if (from < 0) runOn(fillet, false, first);
+        if (to > 1) runOn(fillet, true, last);
     }
     ZqOwned<zq_surface> part(MS_trim_to_edge_range(
         fillet.get(), SurfaceEdge{}, std::max(first, fillet->v.start()), std::min(last, fillet->v.end())));

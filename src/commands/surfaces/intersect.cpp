@@ -451,8 +451,9 @@ int Intersect::run() {
     const bool haveOthers = isOnBoth && !plane && !isNew;
     if (haveOthers)
         for (Side* const its : {&below, &above}) its->others = MO_lines_of_other_meetings(its->whole);
+    const bool isMeantKnown = below.uncut.isInsideGone || above.uncut.isInsideGone || isMeantHidden();
     const auto hasCut = [&](const Side& its, const Side& other) {
-        return MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
+        return isMeantKnown || MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
                (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
     };
     const auto surfacesOf = [&](const DagNodeInstance& whole, Side& its, const Side& other) {

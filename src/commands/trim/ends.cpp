@@ -83,7 +83,8 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const std::optional<int> left = MO_stage_left(MO_cmd_current(), surface);
             const int stage = isPatch ? last + 1 : left ? *left : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
-            MO_come_behind_earlier_trims(*MO_cmd_current(), surface, stage);
+            if (MO_Command* const command = MO_cmd_current())
+                MO_come_behind_earlier_trims(*command, surface, stage);
             // A panel that takes another one's place may have come to those who read it before it came here.
             MO_window_has_come(surface, DAG_get_trim_face_list(surface) - last, {}, MO_cmd_current());
         } else {
