@@ -264,4 +264,38 @@ TEST_F(GroupedBodies, MayCrossWithoutBeingCutThere) {
     }
 }
 
+/// Three bars cross. The first two lie in a group, and are united only after the third one is with that.
+TEST_F(GroupedBodies, MayBeUnitedOnceTheGroupHasMetOthers) {
+    const Box bars[] = {
+        {{-50, -10, -10}, {50, 10, 10}}, {{-8, -50, -16}, {8, 50, 16}}, {{-16, -16, -50}, {4, 4, 50}}};
+    Dag_node* nodes[3];
+    for (const int i : {0, 1, 2}) nodes[i] = draw(bars[i]);
+    Dag_node* const both = make("both");
+    for (const int i : {0, 1}) DAG_group_general(both, nodes[i], true, true);
+    meet(both, nodes[2]);
+    for (const int i : {0, 1}) cutAtOnce(nodes[i], bars[2]);
+    cutAtOnce(nodes[2], [&](const Point& at) { return std::min(bars[0](at), bars[1](at)); });
+    MSG_send_update();
+    meet(nodes[0], nodes[1]);
+    for (const int i : {0, 1}) cutShown(nodes[i], bars[1 - i], true);
+    MSG_send_update();
+
+    const auto all = [&](int moved, const Point& by) {
+        Box now[] = {bars[0], bars[1], bars[2]};
+        now[moved] = now[moved].moved(by);
+        const Box common{{std::max(now[0].low[0], now[1].low[0]), std::max(now[0].low[1], now[1].low[1]),
+                          std::max(now[0].low[2], now[1].low[2])},
+                         {std::min(now[0].high[0], now[1].high[0]), std::min(now[0].high[1], now[1].high[1]),
+                          std::min(now[0].high[2], now[1].high[2])}};
+        double sum = common.common(now[2]);
+        for (const int i : {0, 1, 2}) sum += now[i].common(now[i]) - now[i].common(now[(i + 1) % 3]);
+        return sum;
+    };
+    for (const int moved : {2, 0, 1})
+        for (const Point& by : {Point(3, 2, 5), Point(3, -30, 5), Point()}) {
+            edit([&] { moveTo(nodes[moved], by); });
+            EXPECT_NEAR(volume(), all(moved, by), 0.1) << moved << ' ' << by[1];
+        }
+}
+
 }  // namespace

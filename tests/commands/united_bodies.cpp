@@ -308,6 +308,39 @@ TEST_F(UnitedBodies, AreHalvedWhereASheetHasLainInAFace) {
     }
 }
 
+/// At first it lies where the boss stands on the block, so that users cut nothing there: they hide what lies on one side.
+TEST_F(UnitedBodies, AreHalvedBySheetsThatLayBetweenThem) {
+    const Box block{{0, 0, 0}, {100, 60, 20}}, boss{{40, 10, 10}, {50, 50, 40}};
+    for (const bool isBlockLeft : {false, true}) {
+        SCOPED_TRACE(isBlockLeft);
+        Dag_node *const below = draw(block), *const above = draw(boss), *const both = make("both");
+        meet(above, below);
+        cut(below, boss), cut(above, block);
+        for (Dag_node* const each : {below, above}) DAG_group_general(both, each, true, true);
+        const double corner[] = {-200, -200, 20}, along[] = {300, -200, 20}, aside[] = {-200, 300, 20};
+        Dag_node* const sheet = draw(zq_srf_pln(corner, along, aside));
+        auto made = std::make_unique<Intersect>();
+        made->first = sheet, made->target = both, made->isOnBoth = true, made->tolerance = 1e-3;
+        install(std::move(made), 1);  // it lies in a face
+        for (Dag_node* const face : childrenOf(isBlockLeft ? above : below))
+            if (!(zq_box(MO_copy_world_surface(face).get())->min[2] > 19 && !isBlockLeft))
+                DAG_set_disp_invisible(face, true);
+        cut(
+            sheet,
+            [&](const Point& at) {
+                return std::max({-at[0], -at[1], at[0] - 100, at[1] - 60});
+            },
+            false);
+        for (const double height : {15., 30., 5., 15.}) {
+            edit([&] { moveTo(sheet, {0, 0, height - 20}); });
+            const double left = 6000 * std::min(height, 20.) + 400 * std::max(height - 20, 0.);
+            EXPECT_NEAR(volume(), isBlockLeft ? left : 128000 - left, 0.1) << height;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// Only one of its walls was cut, so the sheet is no knife for all of it.
 TEST_F(UnitedBodies, KeepFacesWholeBesideThoseThatWereLeftSo) {
     const double corner[] = {-200, -10, -240}, along[] = {300, -10, 260}, aside[] = {-200, 70, -240};

@@ -66,6 +66,7 @@ bool MO_cut_as_meant(const Dag_node* body, const std::vector<MetSurface>& faces,
         for (MO_Curve_on_Surface* const line : drawn)
             if (line && line->surfaceNode == node) own.push_back(line);
         if (!own.empty()) MO_give_back_for_group(body, node);
+        MO_cut_before_groups(body, node, own);
         if (std::ranges::all_of(own, DAG_is_curve_waiting)) {
             if (own.empty() || !others.empty()) continue;
             const std::optional<bool> isInside = amongCutters(face).isBehind;

@@ -202,12 +202,13 @@ void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const 
 }
 
 void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance) {
-    const std::optional<CutPart> part = body.uncut.formerOf(body.drawn).cutOff;
-    if (!part) return;
-    const bool isBehindGone = part->isInsideGone();  // whichever way the face looks
+    const std::optional<CutPart> part = body.meant ? body.meant : body.uncut.formerOf(body.drawn).cutOff;
+    const bool isBehindGone = part && part->isInsideGone();  // whichever way the face looks
     for (const auto& [inTarget, inFirst] : pairs)
         body.faces[isTarget ? inTarget : inFirst].flush = {
-            .tolerance = tolerance, .isLarger = !isBehindGone, .areUnited = isBehindGone};
+            .tolerance = tolerance,
+            .isLarger = part ? std::optional(!isBehindGone) : std::nullopt,
+            .areUnited = isBehindGone};
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

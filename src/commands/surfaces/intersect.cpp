@@ -295,8 +295,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && !isOnlyLooking) return false;
     if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy())
-        side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn), former,
-                          {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
+        side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn, together / kWide),
+                          former, {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;
 }
 
@@ -476,10 +476,10 @@ int Intersect::run() {
         return 1;
     }
 
-    below.surfaces =
-        MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
-    above.surfaces =
-        MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, hasCut(above, below));
+    below.surfaces = MO_surfaces_to_meet(target, targets, isTargetTurned, areSidesAsSeen(), toolStages,
+                                         hasCut(below, above));
+    above.surfaces = MO_surfaces_to_meet(above.whole, cutters, isFirstTurned, areSidesAsSeen(), toolStages,
+                                         hasCut(above, below));
     if (isOnBoth && !plane)
         for (Side* const its : {&below, &above}) takeFacesBelow(*its);
     if (isNew && isOnBoth)
@@ -515,10 +515,12 @@ int Intersect::run() {
                                 flushChoice);
     }
     const bool isTargetHalved = below.doesEnclose();
-    if (isOnBoth && !plane && isTargetHalved != above.doesEnclose())
-        MO_leave_faces_to_sheet(isTargetHalved ? MetBody{below.surfaces, onTarget, uncutTarget, below.meant}
-                                               : MetBody{above.surfaces, onFirst, uncutFirst, above.meant},
-                                isTargetHalved, flush, tolerance);
+    if (isOnBoth && !plane && isTargetHalved != above.doesEnclose()) {
+        Side& halved = isTargetHalved ? below : above;
+        halved.meant = halved.uncut.partHidden(halved.drawn);
+        MO_leave_faces_to_sheet({halved.surfaces, halved.drawn, halved.uncut, halved.meant}, isTargetHalved,
+                                flush, tolerance);
+    }
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     };

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -32,13 +33,17 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
+std::vector<MetSurface> MO_surfaces_to_meet(const Dag_node* whole,
+                                            const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong) {
     std::vector<MetSurface> all;
     for (const SurfaceInWorld& its : surfaces) {
         const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;
-        all.push_back(
-            {its, its.node ? stages.facesOf(its.node, areCutAlong) : nullptr, areTurned != isMirrored});
+        all.push_back({its,
+                       its.node
+                           ? stages.facesOf(its.node, areCutAlong, MO_stages_before_groups(whole, its.node))
+                           : nullptr,
+                       areTurned != isMirrored});
     }
     return all;
 }
@@ -388,10 +393,20 @@ static bool isArrayCopy(const Dag_node* node) {
 }
 
 std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& grounds,
-                                         AmongCutters& amongCutters, const DrawnCurves& drawn) {
+                                         AmongCutters& amongCutters, const DrawnCurves& drawn,
+                                         double tolerance) {
+    std::unordered_map<const Dag_node*, const MetSurface*> groundOf;
+    for (const MetSurface& ground : grounds) groundOf.emplace(ground.its.node, &ground);
+    const auto runsAlongEdges = [&](const MO_Curve_on_Surface* line) {
+        const auto its = groundOf.find(line->surfaceNode);
+        return its != groundOf.end() && !MO_cos_is_trim_boundary(line) &&
+               MO_runs_along_edges(*line->spline, *its->second, 2 * tolerance);
+    };
     std::unordered_set<const Dag_node*> areMet, areCrossed;
     for (const MO_Curve_on_Surface* line : drawn)
-        if (line) (MO_runs_along_border(line) ? areMet : areCrossed).insert(line->surfaceNode);
+        if (line)
+            (MO_runs_along_border(line) || runsAlongEdges(line) ? areMet : areCrossed)
+                .insert(line->surfaceNode);
     std::vector<FaceOfBody> faces;
     for (const MetSurface& ground : grounds) {
         const bool isForUsers = ground.flush && !ground.flush->isLarger,

@@ -54,7 +54,8 @@ struct MetSurface {
     bool cutsNothing() const { return outside && !*outside; }
 };
 /// `areCutAlong`: something was trimmed along what they draw on the others.
-std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
+std::vector<MetSurface> MO_surfaces_to_meet(const Dag_node* whole,
+                                            const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
 /// Behind one that closes by itself lies what it encloses, whichever way its normals point.
 void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces);
@@ -128,6 +129,7 @@ void MO_leave_out_touched(std::vector<MetSurface>& surfaces, const UncutFaces& u
                           const DrawnCurves& drawn);
 /// Patchworks are trimmed as one, and see to that themselves.
 std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& surfaces,
-                                         AmongCutters& amongCutters, const DrawnCurves& drawn);
+                                         AmongCutters& amongCutters, const DrawnCurves& drawn,
+                                         double tolerance);
 /// For each surface the first of those that it hangs together with.
 std::vector<size_t> MO_bodies_among(const std::vector<MetSurface>& surfaces, double together);

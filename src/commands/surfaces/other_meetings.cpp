@@ -1,6 +1,7 @@
 #include "commands/surfaces/other_meetings.h"
 
 #include <algorithm>
+#include <climits>
 #include <iterator>
 #include <set>
 
@@ -13,6 +14,7 @@
 #include "geometry/trims/stages.h"
 #include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -133,6 +135,36 @@ std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* 
     for (const int stage : stages) leaveOutPicksForGroup(replay, stage, meetings);
     replay.cutTo(last);
     return replay.share();
+}
+
+int MO_stages_before_groups(const Dag_node* body, const Dag_node* face) {
+    int stages = INT_MAX;
+    for (const Dag_node* group = DAG_get_parent(body); group; group = DAG_get_parent(group))
+        for (const Meeting& meeting : otherMeetingsOf(group))
+            for (const MO_Curve_on_Surface* const line : meeting.onBody.lines)
+                if (line && line->surfaceNode == face && MO_cos_is_trim_boundary(line))
+                    stages = std::min(stages, int(line->trimStage));
+    return stages;
+}
+
+void MO_cut_before_groups(const Dag_node* body, Dag_node* face,
+                          const std::vector<MO_Curve_on_Surface*>& lines) {
+    const int forGroup = MO_stages_before_groups(body, face);
+    int own = -1;
+    for (const MO_Curve_on_Surface* const line : lines)
+        if (MO_cos_is_trim_boundary(line)) own = std::max(own, int(line->trimStage));
+    if (own <= forGroup) return;
+    const auto ofGroup = MO_trim_boundaries(face, forGroup + 1), ofBody = MO_trim_boundaries(face, own + 1);
+    for (MO_Curve_on_Surface* const line : ofGroup) DAG_let_curve_join_trim(line, uint32_t(own));
+    for (MO_Curve_on_Surface* const line : ofBody) DAG_let_curve_join_trim(line, uint32_t(forGroup));
+    TrimReplay replay(face);
+    const auto stageOf = [&](int stage) {
+        const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(face), stage + 1);
+        return TrimStage{.side = its.side, .picks = its.picks, .owner = its.owner, .gap = its.gap};
+    };
+    replay.replace(forGroup + 1, stageOf(own)), replay.replace(own + 1, stageOf(forGroup));
+    replay.cutTo(DAG_get_trim_face_list(face));
+    replay.install();
 }
 
 bool MO_is_met_below(const Dag_node* group, const Dag_node* face) {

@@ -26,6 +26,11 @@ bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
 bool MO_is_cut_as_meant(const MO_Curve_on_Surface* line);
 /// Those below the group note what users have cut off by then: from now on they cut the faces for the group, too.
 void MO_let_meetings_learn(const Dag_node* group, const std::vector<MetSurface>& faces);
+/// So many trims of the face count for the body: the next one is along what a group meets that holds the body. `INT_MAX` where there is none.
+int MO_stages_before_groups(const Dag_node* body, const Dag_node* face);
+/// Users have cut the face for such a group before they cut the body. From now on what the body loses is cut first, and both know all of it.
+void MO_cut_before_groups(const Dag_node* body, Dag_node* face,
+                          const std::vector<MO_Curve_on_Surface*>& lines);
 /// Another command has the face meet something below the group.
 bool MO_is_met_below(const Dag_node* group, const Dag_node* face);
 /// Users have hidden the face, as it lies where they have cut off its body, or a group with that, along the lines of another command.

@@ -6,8 +6,8 @@
 #include "geometry/trims/stages.h"
 #include "scene/shapes/surface_curves.h"
 
-std::shared_ptr<const zq_face> ToolStages::facesOf(Dag_node* tool, bool areCutAlong) {
-    const int32_t now = DAG_get_trim_face_count(tool);
+std::shared_ptr<const zq_face> ToolStages::facesOf(Dag_node* tool, bool areCutAlong, int most) {
+    const int32_t now = std::min(DAG_get_trim_face_count(tool), most);
     auto its = std::ranges::find(all, tool, &Entry::tool);
     if (its == all.end()) its = all.insert(all.end(), {tool, now});
     its->stages = areCutAlong ? std::min(its->stages, now) : now;

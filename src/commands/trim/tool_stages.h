@@ -23,7 +23,8 @@ struct ToolStages {
     std::vector<Entry> all;
 
     /// What the command at work reads of the tool. Null is all of it. `areCutAlong`: something is trimmed along what it draws with it.
-    std::shared_ptr<const zq_face> facesOf(Dag_node* tool, bool areCutAlong);
+    /// No more than `most` count.
+    std::shared_ptr<const zq_face> facesOf(Dag_node* tool, bool areCutAlong, int most);
     /// The trims that counted when it last cut something have left some of it.
     bool isLeft(Dag_node* tool) const;
     /// See `CountsStages`.

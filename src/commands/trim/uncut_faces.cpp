@@ -207,6 +207,7 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
     const auto isCutOrKept = [&](const MO_Curve_on_Surface* line) {
         return line && line->surfaceNode && !isFlush(line->surfaceNode) &&
+               std::ranges::find(touched, line->surfaceNode) == touched.end() &&
                (MO_cos_is_trim_boundary(line) ||
                 (isLeftWhole(line) && !DAG_get_disp_invisible(line->surfaceNode)));
     };
@@ -221,6 +222,13 @@ std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
     const bool hasInsideGone = isAny(inside, false), hasOutsideGone = isAny(outside, false);
     if (isInsideLeft || hasInsideGone == hasOutsideGone) return std::nullopt;
     return CutPart{TrimSide::Discard, hasInsideGone};
+}
+
+std::optional<CutPart> UncutFaces::partHidden(const DrawnLines& drawn) const {
+    const std::optional<CutPart> part = partMeant(drawn);
+    const auto isHidden = [this](const Dag_node* face) { return isHiddenSince(face); };
+    return part && std::ranges::any_of(part->isInsideGone() ? inside : outside, isHidden) ? part
+                                                                                          : std::nullopt;
 }
 
 bool UncutFaces::isFlush(const Dag_node* face) const {

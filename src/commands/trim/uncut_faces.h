@@ -61,6 +61,8 @@ struct UncutFaces {
     /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
     /// stays. Nothing where users have kept something on both sides, or have hidden both.
     std::optional<CutPart> partMeant(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
+    /// The same, but only where users have hidden something there: a sheet beside a body has halved nothing yet.
+    std::optional<CutPart> partHidden(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// Two bodies lie in each other, beside or against each other, so that nothing is there to be cut, and users have hidden what they
     /// don't want.
     bool isToldByHidden(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const UncutFaces& other,
