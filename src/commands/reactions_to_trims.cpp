@@ -14,6 +14,7 @@
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
+#include "commands/trim/rims_read.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
@@ -119,10 +120,17 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
            });
 }
 
+/// Windows have moved elsewhere alone, and nothing is to do. What has failed is tried again.
+bool staysAlongRims(const MO_Command& command) {
+    const auto* const its = dynamic_cast<const ReadsRims*>(command.object.get());
+    return its && command.status == 0 && !VO_undo_is_active() && its->areRimsStill();
+}
+
 /// What is left of the surface is more or less now. Kinds that ask for it run again.
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
+        const bool follows =
+            command.row.traits & trait || (readsTrimmed(command, surface) && !staysAlongRims(command));
         if (follows && !MO_own_stage(command, surface)) runAgain(command, surface);
     });
 }

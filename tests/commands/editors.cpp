@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "../bodies/bodies.h"
+#include "../messages.h"
 #include "../modelling/cage_edits.h"
 #include "application/change.h"
 #include "commands/commands.h"
@@ -503,6 +504,28 @@ TEST_F(Editors, CurvesOfTheSameKindAreMetExactly) {
         made->segments[0].degree = shape.degree, made->segments[0].spans = times * shape.spans;
         FitCurves& fit = install(std::move(made));
         EXPECT_LT(MC_apart_at_most(&shape, DAG_get_zq_spline(fit.segments[0].curve)), 1e-9);
+    }
+}
+
+/// Users choose the spans, and have to see whether these will do.
+TEST_F(Editors, FitsTellHowFarTheyAreOff) {
+    constexpr double kRadius = 50;
+    const double centre[3] = {}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
+    Dag_node* const circle = add(zq_bs_carc_ang(centre, normal, kRadius, x, 0, 2 * M_PI));
+    for (const int spans : {1, 4}) {
+        const Messages messages;
+        auto made = std::make_unique<FitCurves>();
+        made->reference = MoContact(DagNodeInstance(circle)), made->segments[0].spans = spans;
+        const zq_spline& fit = *DAG_get_zq_spline(install(std::move(made)).segments[0].curve);
+        double off = 0;
+        for (int i = 0; i <= 1000; ++i) {
+            const Point place = nurbs::pointAt(fit, std::lerp(fit.start(), fit.end(), i / 1000.));
+            off = std::max(off, std::abs(std::hypot(place.x(), place.y()) - kRadius));
+        }
+        const std::string words = "Max. error ";
+        ASSERT_TRUE(messages.have(words));
+        EXPECT_NEAR(std::stod(Messages::text().substr(Messages::text().find(words) + words.size())), off,
+                    0.02 * off);
     }
 }
 

@@ -5,14 +5,17 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "display/views/units.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/refit.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -31,11 +34,16 @@ double fitByParameters(const zq_spline& part, zq_spline& fit) {
     return off;
 }
 
+struct Fit {
+    ZqOwned<zq_spline> curve;
+    double off = 0;  ///< at most
+};
+
 /// The nearest curve of that kind to a stretch of another one.
-ZqOwned<zq_spline> fitted(const zq_spline& reference, const FitSegment& segment) {
+Fit fitted(const zq_spline& reference, const FitSegment& segment) {
     const auto at = [&](double share) { return std::lerp(reference.start(), reference.end(), share); };
     const ZqOwned<zq_spline> part(zq_bs_trim(at(segment.from), at(segment.to), &reference));
-    if (!part) return nullptr;
+    if (!part) return {};
     const auto even = [&] {
         return ZqOwned<zq_spline>(
             zq_bld_bs_kn(3, nullptr, nullptr, 0, segment.degree, segment.spans, 0, ZQ_FORM_OPEN, 1));
@@ -43,10 +51,11 @@ ZqOwned<zq_spline> fitted(const zq_spline& reference, const FitSegment& segment)
     ZqOwned<zq_spline> byLength = even(), byParameters = even();
     constexpr int kPasses = 5;
     const double off = byLength ? MC_bs_mvls_fit_crv(part.get(), byLength.get(), kPasses) : -1;
-    if (off < 0) return nullptr;
+    if (off < 0) return {};
     constexpr double kClearly = 0.5;  // even speed is worth something
-    return fitByParameters(*part, *byParameters) < kClearly * off ? std::move(byParameters)
-                                                                  : std::move(byLength);
+    const double offByParameters = fitByParameters(*part, *byParameters);
+    if (offByParameters < kClearly * off) return {std::move(byParameters), offByParameters};
+    return {std::move(byLength), off};
 }
 
 bool hasSameEnds(const zq_spline& a, const zq_spline& b) {
@@ -109,20 +118,25 @@ int FitCurves::run() {
     const zq_spline* along = reference->xyzCurve(true);
     if (!along) return 1;
     int status = 0;
+    double off = 0;
     for (FitSegment& segment : segments) {
         const ZqOwned<zq_spline> now = segment.curve ? MO_copy_world_spline(segment.curve) : nullptr;
         // Who rebuilds one of them wants it so from then on.
         if (now && segment.fit && (now->degree != segment.fit->degree || now->spans != segment.fit->spans))
             segment.degree = now->degree, segment.spans = now->spans;
-        ZqOwned<zq_spline> fit = fitted(*along, segment);
+        auto [fit, itsOff] = fitted(*along, segment);
         if (!fit) {
             status = 1;
             continue;
         }
+        off = std::max(off, itsOff);
         OwnShape<zq_spline> made(ZqOwned<zq_spline>(zq_copy(fit.get())));
         if (now && segment.fit == made && hasSameEnds(*now, *made)) continue;
         if (show(segment.curve, fit.release(), "fit_curve")) segment.fit = std::move(made);
     }
+    // Users have said how many spans there are, and see by this whether these will do.
+    UNITS_to_display(0, &off);
+    api_prompt_printf("Fit on %s:  Max. error %6.4f.", reference->node()->name.c_str(), off);
     return status;
 }
 

@@ -130,7 +130,19 @@ int TubeFlange::run() {
     if (!made.areAll) return HasNoRoll;
     if (made.lacksSheet) return HasNoFlange;
     if (!made.areSmooth) return IsNotSmooth;
-    return made.areAsAsked ? 0 : HasTooManySpans;
+    if (!made.areAsAsked) return HasTooManySpans;
+    rims.note(MO_rims_along(edges), surfacesMade());
+    return 0;
+}
+
+std::vector<Output<Dag_node*>> TubeFlange::surfacesMade() const {
+    std::vector<Output<Dag_node*>> all = pieces;
+    all.push_back(roll), all.push_back(sheet);
+    return all;
+}
+bool TubeFlange::areRimsStill() const {
+    const uint64_t now = MO_rims_along(edges);
+    return now != 0 && rims.isStill(now, surfacesMade());
 }
 
 // ---- Fillets with a flange

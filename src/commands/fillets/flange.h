@@ -6,11 +6,13 @@
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
+#include "commands/made_of.h"
+#include "commands/trim/rims_read.h"
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
-struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>>> {
+struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>>>, ReadsRims {
     static constexpr int kNumber = 43;
 
     std::vector<Input<MoContact>> edges;
@@ -28,6 +30,7 @@ struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<
     std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
 
     Tolerances tolerances;
+    MadeOf rims;  ///< that the last run has gone along
 
     enum Status : int {
         HasNoRoll = 1,
@@ -60,12 +63,15 @@ struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(6));
         io("along", along, NotCopied, Since(7));
+        io("rims", rims, ByHand);
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
     int run() override;
+    bool areRimsStill() const override;
 
  private:
+    std::vector<Output<Dag_node*>> surfacesMade() const;
     struct Made;
     bool build(const std::vector<Input<MoContact>>& line, Made& made);
 };

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include "base/os/tasks.h"
 #include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -25,20 +27,28 @@ double inParameters(double distance, const zq_surface* surface) {
 }  // namespace
 
 void MO_make_edges_nonrational(zq_face* faces, const Dag_node* node) {
-    bool hadWeights = false;
+    struct Weighted {
+        zq_tedge* edge;
+        double tolerance;
+        bool isMadeAnew = false;
+    };
+    std::vector<Weighted> all;
     const double inSpace = MO_trim_crv_fit_tolerance(node);
+    const auto isRational = [](const zq_spline* piece) { return MC_is_rational(piece, 0); };
     zq_for_ring(faces, [&](zq_face* face) {
         const double tolerance = inParameters(inSpace, face->surface);
         zq_for_face_edges(face, [&](zq_tedge* edge) {
-            bool hadIts = false;
-            zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](zq_spline* piece) {
-                if (MC_is_rational(piece, 0)) hadIts |= MO_make_curve_nonrational(piece, tolerance);
-            });
-            if (hadIts)
-                edge->tol2d =
-                    std::max(edge->tol2d, tolerance);  // so near it still is to the curve it was cut along
-            hadWeights |= hadIts;
+            if (edge->pedge && zq_find_in_ring(edge->pedge->first, isRational))
+                all.push_back({edge, tolerance});
         });
     });
-    if (hadWeights) ZQI_update3dBoundaries(faces);
+    qxUtil::parallelFor(all.size(), 4, [&](size_t i) {  // there may be hundreds of bores
+        Weighted& its = all[i];
+        zq_for_ring(its.edge->pedge->first, [&](zq_spline* piece) {
+            if (isRational(piece)) its.isMadeAnew |= MO_make_curve_nonrational(piece, its.tolerance);
+        });
+        if (its.isMadeAnew)  // so near it still is to the curve it was cut along
+            its.edge->tol2d = std::max(its.edge->tol2d, its.tolerance);
+    });
+    if (std::ranges::any_of(all, &Weighted::isMadeAnew)) ZQI_update3dBoundaries(faces);
 }
