@@ -195,11 +195,13 @@ VoStatusCode sumOf(const zq_face* faces, double& sum, Measure measure) {
     return failed ? kFailure : kSuccess;
 }
 
-/// The length of an edge in space, which for some faces is yet to be drawn.
-double lengthOf(zq_tedge* edge, const zq_surface* surface, const Dag_node* world, int* error) {
-    const zq_curve* known = zq_edge_of_te(edge);
-    zq_curve* drawn = known ? nullptr : zq_crv_srf_xyz_uv(surface, edge->pedge, kMeasuredWithin);
-    const double length = zq_len_crv(Placed<zq_curve>(known ? known : drawn, world), kMeasuredWithin, error);
+/// The length of an edge in space, which for some faces is yet to be drawn. Where that bends, the length is off by more than the
+/// curve is.
+double lengthOf(zq_tedge* edge, const zq_surface* placed, const Dag_node* world, int* error) {
+    if (const zq_curve* known = zq_edge_of_te(edge))
+        return zq_len_crv(Placed<zq_curve>(known, world), kMeasuredWithin, error);
+    zq_curve* drawn = zq_crv_srf_xyz_uv(placed, edge->pedge, kMeasuredWithin / 10);
+    const double length = zq_len_crv(drawn, kMeasuredWithin, error);
     zq_delete(&drawn);
     return length;
 }
@@ -233,9 +235,10 @@ VoStatusCode getCircumference(const zq_surface* surface, const Dag_node* world, 
 VoStatusCode getCircumference(const zq_face* faces, const Dag_node* world, double& length) {
     return sumOf(faces, length, [&](const zq_face* face, int* error) {
         double sum = 0;
+        const Placed<zq_surface> placed(face->surface, world);
         if (face->outer)
             zq_for_ring(face->outer->first, [&](zq_tedge* edge) {
-                if (!edge->twin && *error == 0) sum += lengthOf(edge, face->surface, world, error);
+                if (!edge->twin && *error == 0) sum += lengthOf(edge, placed, world, error);
             });
         return sum;
     });
