@@ -1,8 +1,8 @@
 // A layer of the scene, or a folder of layers. Objects name their layer by its number: 0 is the default layer, which can't
 // be deleted, renamed or moved.
 //
-// A wrapper stands for the number. Operations on a layer that isn't there any more answer kFailure, null or false. Changes can be
-// undone, except which layers are picked, and the start number.
+// A wrapper stands for the number. Operations on a layer that isn't there any more answer kInvalidWrapper, null, -1 or false. Changes can
+// be undone, except which layers are picked, and the start number.
 #pragma once
 #include "vorel/VoObject.h"
 

@@ -5,8 +5,8 @@
 //     VoSurfaceNode node;
 //     node.create(&sphere);
 //
-// A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until
-// deleteObject(), whatever becomes of its wrappers. An undo only takes it out of the scene again.
+// A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until deleteObject(),
+// whatever becomes of its wrappers. An undo only takes it out of the scene again, unless the same step has made it: then it goes.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
 // faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The
@@ -131,8 +131,8 @@ class VOREL_API VoSurface : public VoObject {
     // VoMeasure::minDist the parameters of the place nearest to a point of the world. Below instances the world's is the place of the
     // first one: see VoDagNode::affectedTransformationMatrix for the others.
 
-    /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
-    /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.
+    /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask for what lies
+    /// before the parameter. kFailure where it has no normal and one is asked for. Beyond its borders it goes on as nobody drew it.
     VoStatusCode eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
                       double N[3], bool sideU = false, bool sideV = false) const;
     /// Of what the trims leave. kInvalidArgument unless the tolerance is above 0; the result is right within 0.001
