@@ -9,8 +9,8 @@
 class VOREL_API VoLayer : public VoObject {
  public:
     enum VoLayerPickType : int {
-        kLayerNotPickable = 0,
-        kLayerReference = 1,  ///< pickable and marked to be snapped to
+        kLayerNotPickable = 0,  ///< by users; VoPickable::pick takes what lies on it all the same
+        kLayerReference = 1,    ///< pickable and marked to be snapped to
         kLayerPickable = 2,
     };
 
