@@ -40,9 +40,9 @@ class VOREL_API VoSurface : public VoObject {
     // When an operation fails nothing changes: kInvalidArgument for input that makes no surface (VoStatusHandler tells what
     // is wrong), kNotCreated without memory.
 
-    /// From control vertices and whole knot vectors: each has `degree + 1` values more than there are vertices in its
-    /// direction, and the outermost two have no effect. Open and closed directions have clamped ends, and a closed one ends
-    /// in its first row. A periodic one ends with its first `degree` rows once more, and its knots repeat as well.
+    /// From control vertices and whole knot vectors: each has `degree + 1` values more than there are vertices in its direction. The
+    /// outermost two have no effect, but have to go with the others: vo_RealKnotVector fills them in. Open and closed directions have
+    /// clamped ends, a closed one ends in its first row, and a periodic one with its first `degree` rows and knots once more.
     VoStatusCode create(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
                         const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
                         int vNumberOfCVs, const double controlPoints[][4]);
