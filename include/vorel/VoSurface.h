@@ -74,8 +74,8 @@ class VOREL_API VoSurface : public VoObject {
                                        double endAngle, const VoCurve* curve);
 
     /// The same as create, but the node that shows this surface shows the new one instead, and all its wrappers stand for
-    /// that, where the node stands: points are in its own space. A surface without a node stays as it is: kSuccess
-    /// all the same.
+    /// that, where the node stands: points are in its own space. Trims and curves on it keep their shares of the
+    /// ranges of u and v. A surface without a node stays as it is: kSuccess all the same.
     VoStatusCode replace(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
                          const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
                          int vNumberOfCVs, const double controlPoints[][4]);
