@@ -195,12 +195,11 @@ VoStatusCode sumOf(const zq_face* faces, double& sum, Measure measure) {
     return failed ? kFailure : kSuccess;
 }
 
-/// The length of an edge in space, which for some faces is yet to be drawn. Where that bends, the length is off by more than the
-/// curve is.
-double lengthOf(zq_tedge* edge, const zq_surface* placed, const Dag_node* world, int* error) {
+/// The length of an edge in space, which for some faces is yet to be drawn: where it is seen, or a large scale would make it rough.
+double lengthOf(zq_tedge* edge, const zq_surface* surface, const Dag_node* world, int* error) {
     if (const zq_curve* known = zq_edge_of_te(edge))
         return zq_len_crv(Placed<zq_curve>(known, world), kMeasuredWithin, error);
-    zq_curve* drawn = zq_crv_srf_xyz_uv(placed, edge->pedge, kMeasuredWithin / 10);
+    zq_curve* drawn = zq_crv_srf_xyz_uv(Placed<zq_surface>(surface, world), edge->pedge, kMeasuredWithin);
     const double length = zq_len_crv(drawn, kMeasuredWithin, error);
     zq_delete(&drawn);
     return length;
@@ -235,10 +234,9 @@ VoStatusCode getCircumference(const zq_surface* surface, const Dag_node* world, 
 VoStatusCode getCircumference(const zq_face* faces, const Dag_node* world, double& length) {
     return sumOf(faces, length, [&](const zq_face* face, int* error) {
         double sum = 0;
-        const Placed<zq_surface> placed(face->surface, world);
         if (face->outer)
             zq_for_ring(face->outer->first, [&](zq_tedge* edge) {
-                if (!edge->twin && *error == 0) sum += lengthOf(edge, placed, world, error);
+                if (!edge->twin && *error == 0) sum += lengthOf(edge, face->surface, world, error);
             });
         return sum;
     });
