@@ -1,6 +1,6 @@
 // Shapes on their way to a graph runner and back. Each lies where it is told, and a matrix carries it from there to where its getters
 // answer: what comes from the scene answers in the world, what a runner has made in the scene's own space. The two differ while a
-// construction plane is active.
+// construction plane is active. Without a matrix, a shape answers where it lies.
 //
 // A shape that couldn't be had is null: it has a message in place of a shape, and travels like any other.
 //
@@ -145,7 +145,7 @@ class VOREL_API CurveContainer final : public GeometryOf<CurveContainer, Geometr
 
     bool setCVs(const std::vector<Point4>& points);  ///< weights stay
     bool setKnotVector(std::vector<double> knots);
-    bool setWeights(std::vector<double> weights);
+    bool setWeights(std::vector<double> weights);  ///< x, y and z stay, so that the points move
 
  private:
     std::shared_ptr<zq_spline> m_spline;

@@ -10,7 +10,8 @@ class VOREL_API VoAnnotationLocator : public VoLocator {
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
 
-    /// At (x, y, z), with the text at (textX, textY, textZ). The annotation is picked. kInvalidArgument without a text.
+    /// On a new construction point at (x, y, z), with which it goes, and with the text at (textX, textY, textZ). The
+    /// annotation is picked. kInvalidArgument without a text.
     VoStatusCode create(double x, double y, double z, const char* text, double textX, double textY,
                         double textZ);
 

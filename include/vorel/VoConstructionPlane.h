@@ -14,7 +14,7 @@ class VOREL_API VoConstructionPlane : public VoConstructionEntity {
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
 
-    // kAlreadyCreated for a wrapper that stands for a plane, kInvalidArgument for points that are the same.
+    // kAlreadyCreated for a wrapper that stands for a plane, kInvalidArgument for points in one place, or all in a line.
 
     /// The x axis leads from the first point to the second, and the third lies on the side of y.
     VoStatusCode create(const VoPoint* a, const VoPoint* b, const VoPoint* c);

@@ -6,7 +6,7 @@
 //     node.create(&line);
 //
 // A new curve belongs to no node. VoCurveNode::create puts it into the scene; until then it lives until deleteObject(),
-// whatever becomes of its wrappers. An undo only takes it out of the scene again.
+// whatever becomes of its wrappers. An undo only takes it out of the scene again, unless the same step has made it: then it goes.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. Knots are those of
 // the edit points, one at each end of a span: one more than there are spans. The real knot vector has
@@ -64,8 +64,8 @@ class VOREL_API VoCurve : public VoObject {
     /// Through three points, `other` lying between the ends; with `circle` the whole circle. kFailure for points on a
     /// line.
     VoStatusCode createArc(const double start[3], const double end[3], const double other[3], bool circle);
-    /// The part of a x² + b xy + c y² + d x + e y + f = 0, in the plane z = 0, from one point to another; on circles and
-    /// ellipses counter-clockwise, and all round when both are the same. kFailure for equations of lines or of nothing.
+    /// The part of a x² + b xy + c y² + d x + e y + f = 0, in the plane z = 0, from one point to another, or between the places beside
+    /// which these lie; on circles and ellipses counter-clockwise, all round when both are the same. kFailure for equations of lines.
     VoStatusCode createConic(double a, double b, double c, double d, double e, double f,
                              const double start[2], const double end[2]);
     /// Axes are half axes, as long as they are given. The ellipse turns from the major to the minor one, from the
@@ -139,7 +139,7 @@ class VOREL_API VoCurve : public VoObject {
     // tells the range of the parameter. Below instances the world's is the place of the first one: see
     // VoDagNode::affectedTransformationMatrix for the others.
 
-    /// The point at a parameter, and the first derivative. Either may be null.
+    /// The point at a parameter, and the first derivative. Either may be null. Beyond its ends a curve goes on as nobody drew it.
     VoStatusCode eval(double t, bool worldSpace, double P[3], double dP[3]) const;
     /// The point at a length from the start, and its parameter. Those of the nearer end where the curve isn't that long.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;
@@ -150,8 +150,8 @@ class VOREL_API VoCurve : public VoObject {
     // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library
     // hands out as the program's own are changed all the same.)
 
-    /// Puts a point of the world behind the end; kFailure for a periodic curve as well, kInvalidArgument for what is no number. A point
-    /// where the end is already isn't added.
+    /// Puts a point of the world behind the end; kFailure for a periodic curve as well, kInvalidArgument for what is no number or has
+    /// no weight. A point where the end is already isn't added.
     VoStatusCode append(const double position[4], VoPointType type);
     /// An edit point at a parameter, in the same shape. Where there is one, the curve can be bent to a corner afterwards.
     VoStatusCode insert(double t);

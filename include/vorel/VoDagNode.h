@@ -46,8 +46,8 @@ class VOREL_API VoDagNode : public VoObject,
 
     VoObjectType type() const override;
     const char* name() const override;
-    /// kNameMadeUnique when the name was taken: the node has it with a number behind it. kFailure when it had characters
-    /// other than letters, digits, '_' and '#': the node has it with others in their place. kInvalidArgument for null.
+    /// kNameMadeUnique when the name was taken: the node has it with a number behind it. kFailure when it had characters other than
+    /// letters, digits, '_' and '#': the node has it with others in their place. kInvalidArgument for null; an empty name changes nothing.
     VoStatusCode setName(const char* name) override;
     /// Deletes the node with everything below it. kFailure for the root of the scene and for nodes that programs don't
     /// see; those move to the top level.
@@ -91,8 +91,8 @@ class VOREL_API VoDagNode : public VoObject,
     // ---- The layer
 
     VoLayer* layer() const;
-    /// Takes along what lies below. kFailure when there is no such layer. Instances share their layer: all of them go there. For
-    /// several layers make a copy for each, and instances of that.
+    /// Takes along what lies below. kFailure when there is no such layer. Folders hold layers alone: with one, the node goes to the
+    /// default layer. Instances share their layer: all of them go there. For several layers make a copy for each, and instances of that.
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
 
@@ -205,7 +205,7 @@ class VOREL_API VoDagNode : public VoObject,
 
     class VoCopyOptions;
     /// Copies the node with everything below it, beside it, and answers the last of the copies. What a command has made doesn't follow as a
-    /// copy; as an instance it does. Null for nodes that can't
+    /// copy; as an instance it does. Null for options with less than one copy, for nodes that can't
     /// be copied (lights, cameras, textures, clusters and handles), and for instances of what can't be instanced.
     /// Without options there is one copy, in the same place.
     VoDagNode* copyObject(const VoCopyOptions* options = nullptr);

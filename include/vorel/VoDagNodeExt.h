@@ -9,7 +9,7 @@ class VOREL_API VoDagNodeExt {
  public:
     /// Its own switch: a group around it may hide it all the same.
     static bool isVisible(const VoDagNode* node);
-    /// The node is one of a pair that is reflected in the plane of their layer.
+    /// Of nodes that the library keeps above reflected ones. False for all that programs meet: VoLayer::isSymmetric tells of these.
     static bool isSymmetric(const VoDagNode* node);
 
     /// Each instance below a group gets copies of its own of what it shared. kInvalidWrapper also for what can't be

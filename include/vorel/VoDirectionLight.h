@@ -12,8 +12,8 @@ class VOREL_API VoDirectionLight : public VoNonAmbientLight {
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
 
-    /// In the world. Only where the vector points to counts when it is set: the light is turned there. Spot lights answer the way
-    /// to the point that they look at, and setting it moves that point. kInvalidArgument for what is no number.
+    /// In the world. Only where the vector points to counts when it is set: the light is turned there, and for (0, 0, 0) along z. Spot
+    /// lights answer the way to the point that they look at, and setting it moves that point. kInvalidArgument for what is no number.
     virtual VoStatusCode direction(double& x, double& y, double& z) const;
     virtual VoStatusCode setDirection(double x, double y, double z);
 };

@@ -16,8 +16,8 @@ class VOREL_API VoFaceNode : public VoCurveNode {
     VoStatusCode create(VoFace* face);
     /// Puts a face behind the others. The same answers.
     VoStatusCode addFace(VoFace* face);
-    /// Takes the first face off the node; kFailure for others, and for the only one. The wrapper stands for a face without a node
-    /// then, others of it for nothing.
+    /// Takes the first face off the node; kFailure for others, and for the only one, with the same error. The wrapper stands
+    /// for a face without a node then, others of it for nothing.
     VoStatusCode removeFace(VoFace* face);
 
     /// New wrappers, for the caller to delete. Null when the node is gone.

@@ -39,7 +39,7 @@ class VOREL_API VoJoint : public VoObject {
     /// kFailure for free rotations at the root of a single chain.
     VoStatusCode setUseLimits(const bool translate[3], const bool rotate[3]);
 
-    /// From where handles bend the chain.
+    /// From where handles bend the chain: all 0 until it is set, however the joint stands.
     VoStatusCode restPose(double rotation[3], double translation[3]) const;
     VoStatusCode setRestPose(const double rotation[3], const double translation[3]);
     VoStatusCode assumeRestPose();

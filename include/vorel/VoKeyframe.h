@@ -27,7 +27,7 @@ class VOREL_API VoKeyframe : public VoObject {
     /// kFailure also where another key stands.
     VoStatusCode setLocation(double time, bool recompute = true);
     VoStatusCode setValue(double value, bool recompute = true);
-    /// Up to 89 degrees. The side is fixed from then on.
+    /// Up to 89 degrees: steeper ones become that. The side is fixed from then on.
     VoStatusCode setInTangent(double degrees);
     VoStatusCode setOutTangent(double degrees);
     VoStatusCode setTangentTypes(VoTangentType in, VoTangentType out, bool recompute = true);

@@ -1,16 +1,16 @@
 // A layer of the scene, or a folder of layers. Objects name their layer by its number: 0 is the default layer, which can't
 // be deleted, renamed or moved.
 //
-// A wrapper stands for the number. Operations on a layer that isn't there any more answer kFailure, null or false. Changes can be
-// undone, except which layers are picked, and the start number.
+// A wrapper stands for the number. Operations on a layer that isn't there any more answer kInvalidWrapper, null, -1 or false. Changes can
+// be undone, except which layers are picked, and the start number.
 #pragma once
 #include "vorel/VoObject.h"
 
 class VOREL_API VoLayer : public VoObject {
  public:
     enum VoLayerPickType : int {
-        kLayerNotPickable = 0,
-        kLayerReference = 1,  ///< pickable and marked to be snapped to
+        kLayerNotPickable = 0,  ///< by users; VoPickable::pick takes what lies on it all the same
+        kLayerReference = 1,    ///< pickable and marked to be snapped to
         kLayerPickable = 2,
     };
 

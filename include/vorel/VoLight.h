@@ -35,7 +35,8 @@ class VOREL_API VoLight : public VoObject, public VoAnimatable {
     /// Each part is 0 to 255: kInvalidArgument for others, and nothing changes.
     VoStatusCode color(double& red, double& green, double& blue) const;
     VoStatusCode setColor(double red, double green, double blue);
-    /// kFailure for parameters that the light doesn't have. What lies beyond a parameter's range becomes its nearer end.
+    /// kFailure for parameters that the light doesn't have. What lies beyond a parameter's range becomes its nearer end;
+    /// colours have none here.
     VoStatusCode parameter(VoLightFields field, double& value) const;
     VoStatusCode setParameter(VoLightFields field, double value);
 

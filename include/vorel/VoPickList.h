@@ -48,7 +48,7 @@ class VOREL_API VoPickList {
     static VoStatusCode pickByName(const char* pattern);
     /// Puts a list on top, for a tool to work on: a copy, or an empty one. kFailure when there are too many.
     static VoStatusCode pushPickList(bool copy);
-    /// What was picked before is there again.
+    /// What was picked before is there again; nothing, where no list was pushed.
     static VoStatusCode popPickList();
 
     // ---- Which kinds of things may be picked, by bits. Setting none changes nothing.

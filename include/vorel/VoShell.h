@@ -36,7 +36,7 @@ class VOREL_API VoShell : public VoObject {
     /// A new group of the faces as surfaces, where the shell is in the world. The shell stays. Null for an empty one.
     VoGroupNode* unstitchShell() const;
 
-    /// kInvalidArgument unless the tolerance is above 0; the results are right within 0.001 whatever it is.
+    /// kInvalidArgument unless the tolerance is above 0. Areas are right within 0.001 whatever it is, lengths as near as edges are drawn.
     VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
     /// The length of all edges that no other face shares, but for those of holes within one face.
     VoStatusCode circumference(double& length, bool worldSpace, double tolerance) const;

@@ -5,8 +5,8 @@
 //     VoSurfaceNode node;
 //     node.create(&sphere);
 //
-// A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until
-// deleteObject(), whatever becomes of its wrappers. An undo only takes it out of the scene again.
+// A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until deleteObject(),
+// whatever becomes of its wrappers. An undo only takes it out of the scene again, unless the same step has made it: then it goes.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
 // faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The
@@ -40,9 +40,9 @@ class VOREL_API VoSurface : public VoObject {
     // When an operation fails nothing changes: kInvalidArgument for input that makes no surface (VoStatusHandler tells what
     // is wrong), kNotCreated without memory.
 
-    /// From control vertices and whole knot vectors: each has `degree + 1` values more than there are vertices in its
-    /// direction, and the outermost two have no effect. Open and closed directions have clamped ends, and a closed one ends
-    /// in its first row. A periodic one ends with its first `degree` rows once more, and its knots repeat as well.
+    /// From control vertices and whole knot vectors: each has `degree + 1` values more than there are vertices in its direction. The
+    /// outermost two have no effect, but have to go with the others: vo_RealKnotVector fills them in. Open and closed directions have
+    /// clamped ends, a closed one ends in its first row, and a periodic one with its first `degree` rows and knots once more.
     VoStatusCode create(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
                         const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
                         int vNumberOfCVs, const double controlPoints[][4]);
@@ -74,8 +74,8 @@ class VOREL_API VoSurface : public VoObject {
                                        double endAngle, const VoCurve* curve);
 
     /// The same as create, but the node that shows this surface shows the new one instead, and all its wrappers stand for
-    /// that, where the node stands: points are in its own space. A surface without a node stays as it is: kSuccess
-    /// all the same.
+    /// that, where the node stands: points are in its own space. Trims and curves on it keep their shares of the
+    /// ranges of u and v. A surface without a node stays as it is: kSuccess all the same.
     VoStatusCode replace(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
                          const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
                          int vNumberOfCVs, const double controlPoints[][4]);
@@ -131,8 +131,8 @@ class VOREL_API VoSurface : public VoObject {
     // VoMeasure::minDist the parameters of the place nearest to a point of the world. Below instances the world's is the place of the
     // first one: see VoDagNode::affectedTransformationMatrix for the others.
 
-    /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
-    /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.
+    /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask for what lies
+    /// before the parameter. kFailure where it has no normal and one is asked for. Beyond its borders it goes on as nobody drew it.
     VoStatusCode eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
                       double N[3], bool sideU = false, bool sideV = false) const;
     /// Of what the trims leave. kInvalidArgument unless the tolerance is above 0; the result is right within 0.001

@@ -34,7 +34,7 @@ class VOREL_API VoSurfaceExt {
     static VoSurface* createTorus(const double* centre, const double* axis, double majorRadius,
                                   double minorRadius);
     /// A torus whose tube crosses its axis has two parts: the outer one, like an apple, and the inner one, like a lemon.
-    /// Major radii below 0 only have the inner one.
+    /// With a major radius below 0 it is the outer one whatever is asked for.
     static VoSurface* createDegenerateTorus(const double* centre, const double* axis, double majorRadius,
                                             double minorRadius, bool outer);
 

@@ -52,7 +52,7 @@ class VOREL_API VoTM {
     VoTM inverse() const;
     VoTM transpose() const;
     /// Into translation, scale, rotation about x, y and z in degrees, and shear (xy, xz, yz). kInvalidArgument for null.
-    /// kFailure for a matrix that presses space flat.
+    /// kFailure for a matrix that presses space flat, unless that is a scale of 0 along an axis.
     VoStatusCode decompose(double translation[3], double scale[3], double rotation[3], double shear[3]) const;
 
     // Each changes what it is given. Nothing is divided by the weight w.

@@ -79,7 +79,7 @@ class VOREL_API VoTexture : public VoObject, public VoAnimatable {
     /// The colour at a place: from 0 to 255, alpha to 1. What it holds before shows where the texture lets it through. `point` and
     /// `normal` are where textures in space are asked, and the normal is the way to look at those around the scene. The widths are
     /// how much of the surface counts; in space they are lengths. A "Curvature" texture shows what it does on flat surfaces, a
-    /// "Directional" one what is seen from far away in the direction (1, 1, 1).
+    /// "Directional" one what is seen from far away in the direction (1, 1, 1). What follows the colour has no effect.
     VoStatusCode eval(double u, double v, double pointX, double pointY, double pointZ, double normalX,
                       double normalY, double normalZ, double uWidth, double vWidth, double* red,
                       double* green, double* blue, double* alpha, bool resetPlacement, double, double,

@@ -258,8 +258,8 @@ class VOREL_API VoUniverse {
     /// can't be written, and when the scene has nothing that such files can hold; a message says why. Meshes, point clouds and
     /// referenced scenes are left out, which a message tells, too.
     ///
-    /// Of groups in groups the outermost holds all, and layers have their numbers alone. Names have 8 letters; those of groups and surfaces
-    /// that are longer follow as a property, which `retrieve` reads for groups.
+    /// Of groups in groups the outermost holds all, groups of one thing are left out, and layers have their numbers alone. Names have 8
+    /// letters; those of groups and surfaces that are longer follow as a property, which `retrieve` reads for groups.
     ///
     /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,

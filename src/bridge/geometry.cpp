@@ -45,7 +45,8 @@ Point4 pointOf(const Record& record, const double* cv) {
 // ---- What all have in common
 
 GeometryContainer::GeometryContainer(const double matrix[4][4]) {
-    for (int i = 0; i < 4; ++i) std::copy_n(matrix[i], 4, m_matrix[i].begin());
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) m_matrix[i][j] = matrix ? matrix[i][j] : i == j;
 }
 GeometryContainer::~GeometryContainer() = default;
 

@@ -126,6 +126,10 @@ TEST(GraphShapes, KnotsThatMakeNoCurveAreRefused) {
     EXPECT_FALSE(curve->setWeights({1})) << "it has none";
 }
 
+TEST(GraphShapes, AnswerWhereTheyLieWithoutAMatrix) {
+    EXPECT_THAT(PointContainer({1, 2, 3, 1}, nullptr).getPoint(), ElementsAre(1, 2, 3, 1));
+}
+
 TEST(GraphShapes, WhatIsMissingSaysSo) {
     const auto broken = std::make_shared<SurfaceGroupContainer>(
         std::vector{std::make_shared<SurfaceContainer>(L"gone")}, JoinType{}, kIdentity);

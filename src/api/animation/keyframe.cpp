@@ -146,6 +146,7 @@ VoStatusCode VoKeyframe::setLocation(double time, bool recompute) {
     const Key key(this);
     if (!key) return kInvalidWrapper;
     if (key.isLocked()) return fail(30000);
+    if (!std::isfinite(time)) return kInvalidArgument;
     if (!key.curve->keys.moveKey(key.number, static_cast<float>(time))) return fail(30001);
     if (recompute) Aa_recompute_tangents(key.curve);
     return kSuccess;

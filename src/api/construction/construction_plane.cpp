@@ -31,11 +31,23 @@ VoCanvas* VoConstructionPlane::canvas() const {
 
 // ---- Making one
 
+namespace {
+
+/// Whether two ways span a plane.
+bool leadAside(const Vector& way, const Vector& direction) {
+    return cross(way, direction).length() > qx::kNothing * way.length() * direction.length();
+}
+
+}  // namespace
+
 VoStatusCode VoConstructionPlane::create(const VoPoint* a, const VoPoint* b, const VoPoint* c) {
     if (isValid()) return kAlreadyCreated;
     VO_Displayable* const points[] = {recordOf<VO_Displayable>(a), recordOf<VO_Displayable>(b),
                                       recordOf<VO_Displayable>(c)};
-    if (points[0] == points[1] || points[1] == points[2] || points[0] == points[2]) return kInvalidArgument;
+    Point places[3];
+    for (int i = 0; i < 3; ++i)
+        if (!points[i] || !points[i]->position(places[i].data())) return kInvalidArgument;
+    if (!leadAside(places[1] - places[0], places[2] - places[0])) return kInvalidArgument;
     std::unique_ptr<VO_Displayable> made = DISP_plane_create_three_points(points[0], points[1], points[2]);
     if (!made) return kInvalidArgument;
     VO_Displayable* plane = DISP_add_to_list(std::move(made));
@@ -43,11 +55,6 @@ VoStatusCode VoConstructionPlane::create(const VoPoint* a, const VoPoint* b, con
 }
 
 namespace {
-
-/// Whether a plane along a line can have a normal that is anywhere near a direction.
-bool leadAside(const Vector& way, const Vector& direction) {
-    return cross(way, direction).length() > qx::kNothing * way.length() * direction.length();
-}
 
 /// Null for points that are none or the same.
 std::unique_ptr<VO_Displayable> newPlane(VO_Displayable* a, VO_Displayable* b, const double* direction) {

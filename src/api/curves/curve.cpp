@@ -9,6 +9,7 @@
 #include "api/curves/numbers.h"
 #include "application/lists.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/linear/points.h"
 #include "commands/moved_results.h"
 #include "nurbs/build.h"
@@ -171,7 +172,7 @@ VoStatusCode VoCurve::createArc(const double start[3], const double end[3], cons
 
 VoStatusCode VoCurve::createLine(const double start[3], const double end[3]) {
     if (isFace()) return kFailure;
-    if (!start || !end) return kInvalidArgument;
+    if (!qx::areFinite(start, 3) || !qx::areFinite(end, 3)) return kInvalidArgument;
     Attributes* attributes = nullptr;
     zq_spline* spline = MO_line_spline(start, end, &attributes);
     return take(spline, attributes);

@@ -7,7 +7,6 @@
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
-#include "base/finite.h"
 #include "base/rounding.h"
 #include "events/events.h"
 #include "geometry/unmoved_places.h"
@@ -103,7 +102,7 @@ VoStatusCode VoCurve::append(const double position[4], VoPointType type) {
     if (!position) return fail(14045, kInvalidArgument);
     if (type != kCV && type != kEditPoint) return fail(14046, kInvalidArgument);
     if (!record->node || form() == kPeriodic) return kFailure;
-    if (!qx::areFinite(position, 4)) return kInvalidArgument;
+    if (!api::isSound(position)) return kInvalidArgument;
 
     double matrix[4][4], point[4];
     MO_get_inverse_global_matrix(record->node, matrix, true);

@@ -1,5 +1,6 @@
 // Picks by shapes in the world. The searches are those of platform/modelling.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "api/core/guards.h"
@@ -96,12 +97,22 @@ VoSpherePick::Hit VoSpherePick::HitIterator::getHit() const {
 VoPickBase::VoPickBase(std::shared_ptr<qxDGA::PickBase> search) : m_search(std::move(search)) {}
 VoPickBase::~VoPickBase() = default;
 
+namespace {
+
+/// Nothing is met there.
+constexpr double kNowhere[] = {NAN, NAN, NAN};
+const double* placeAt(const double* place) {
+    return place ? place : kNowhere;
+}
+
+}  // namespace
+
 VoBoxPick::VoBoxPick(const double corner[3], const double opposite[3])
-    : VoPickBase(std::make_shared<qxDGA::BoxPick>(corner, opposite)) {}
+    : VoPickBase(std::make_shared<qxDGA::BoxPick>(placeAt(corner), placeAt(opposite))) {}
 VoRayPick::VoRayPick(const double origin[3], const double direction[3])
-    : VoPickBase(std::make_shared<qxDGA::RayPick>(origin, direction)) {}
+    : VoPickBase(std::make_shared<qxDGA::RayPick>(placeAt(origin), placeAt(direction))) {}
 VoSpherePick::VoSpherePick(const double centre[3], double radius)
-    : VoPickBase(std::make_shared<qxDGA::SpherePick>(centre, radius)) {}
+    : VoPickBase(std::make_shared<qxDGA::SpherePick>(placeAt(centre), radius)) {}
 
 namespace {
 

@@ -195,11 +195,12 @@ VoStatusCode sumOf(const zq_face* faces, double& sum, Measure measure) {
     return failed ? kFailure : kSuccess;
 }
 
-/// The length of an edge in space, which for some faces is yet to be drawn.
+/// The length of an edge in space, which for some faces is yet to be drawn: where it is seen, or a large scale would make it rough.
 double lengthOf(zq_tedge* edge, const zq_surface* surface, const Dag_node* world, int* error) {
-    const zq_curve* known = zq_edge_of_te(edge);
-    zq_curve* drawn = known ? nullptr : zq_crv_srf_xyz_uv(surface, edge->pedge, kMeasuredWithin);
-    const double length = zq_len_crv(Placed<zq_curve>(known ? known : drawn, world), kMeasuredWithin, error);
+    if (const zq_curve* known = zq_edge_of_te(edge))
+        return zq_len_crv(Placed<zq_curve>(known, world), kMeasuredWithin, error);
+    zq_curve* drawn = zq_crv_srf_xyz_uv(Placed<zq_surface>(surface, world), edge->pedge, kMeasuredWithin);
+    const double length = zq_len_crv(drawn, kMeasuredWithin, error);
     zq_delete(&drawn);
     return length;
 }

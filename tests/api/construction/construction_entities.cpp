@@ -162,11 +162,13 @@ TEST_F(ConstructionEntities, AreBackWhereTheyWereWhenAnEditIsUndone) {
 }
 
 TEST_F(ConstructionEntities, RefuseWhatMakesNone) {
-    const auto a = point(0, 0, 0), b = point(2, 0, 0), same = point(0, 0, 0);
+    const auto a = point(0, 0, 0), b = point(2, 0, 0), same = point(0, 0, 0), behind = point(5, 0, 0);
     const double from[] = {0, 0, 0}, to[] = {4, 0, 0}, up[] = {0, 1, 1}, none[] = {0, 0, 0};
     VoConstructionPlane plane;
     VoConstructionVector arrow;
     EXPECT_EQ(plane.create(a.get(), b.get(), a.get()), kInvalidArgument);
+    EXPECT_EQ(plane.create(a.get(), b.get(), same.get()), kInvalidArgument);
+    EXPECT_EQ(plane.create(a.get(), b.get(), behind.get()), kInvalidArgument) << "all in a line";
     EXPECT_EQ(plane.create(a.get(), b.get(), to), kInvalidArgument) << "along the way between them";
     EXPECT_EQ(plane.create(from, from, up), kInvalidArgument);
     EXPECT_EQ(plane.create(from, to, none), kInvalidArgument);

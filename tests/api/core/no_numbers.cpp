@@ -3,8 +3,11 @@
 #include <functional>
 
 #include "../nodes.h"
+#include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoKeyframe.h"
+#include "vorel/VoParamAction.h"
 #include "vorel/VoPerspectiveCamera.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
@@ -24,6 +27,9 @@ TEST_F(Nodes, TakeNumbersOnly) {
     VoCurveOnSurface line;
     line.create(1, kOpen, 2, knots, 2, ends);
     ASSERT_EQ(sphere.addCurveOnSurface(&line), kSuccess);
+    VoParamAction action;
+    VoKeyframe key;
+    ASSERT_EQ(action.addKeyframe(1, 2, key), kSuccess);
 
     for (const double none : {double(NAN), HUGE_VAL}) {
         const double three[] = {0, none, 0}, four[] = {0.3, none, 0, 1};
@@ -40,6 +46,8 @@ TEST_F(Nodes, TakeNumbersOnly) {
             [&] { return camera.setFarClippingPlane(none); },
             [&] { return sphere.setRealuKnotVector(many.data()); },
             [&] { return line.setControlPoint(1, four); },
+            [&] { return VoCurve().createLine(centre, three); },
+            [&] { return key.setLocation(none); },
         };
         for (const auto& edit : edits)
             EXPECT_EQ(edit(), kInvalidArgument) << &edit - edits << " with " << none;

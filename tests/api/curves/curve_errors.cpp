@@ -135,7 +135,7 @@ TEST_F(CurveErrors, OfChangingCurves) {
     const std::unique_ptr<VoCurve> empty(VoFriend::constructCurve(DAG_new_spline_surface(), true));
     const std::unique_ptr<VoCurveCV> lone(loose.firstCV()), last(shown.getCV(6));
     double endCV[4];
-    const double falling[] = {0, 1, 3, 2, 4}, emptyEnd[] = {0, 1, 2, 3, 3};
+    const double falling[] = {0, 1, 3, 2, 4}, emptyEnd[] = {0, 1, 2, 3, 3}, weightless[] = {90, 0, 0, 0};
     expectAll({
         {14000, kInvalidArgument, [&] { return shown.setKnotVector(nullptr); }},
         {14001, kInvalidArgument, [&] { return shown.setKnotVector(falling); }},
@@ -150,6 +150,8 @@ TEST_F(CurveErrors, OfChangingCurves) {
         {0, kInvalidArgument, [&] { return shown.insert(4.5); }},
         {14045, kInvalidArgument, [&] { return shown.append(nullptr, kCV); }},
         {14046, kInvalidArgument, [&] { return shown.append(endCV, static_cast<VoPointType>(2)); }},
+        {0, kInvalidArgument, [&] { return shown.append(weightless, kCV); }},
+        {0, kInvalidArgument, [&] { return shown.append(weightless, kEditPoint); }},
         {14047, kFailure, [&] { return loose.reverseCurve(); }},
         {14048, kFailure, [&] { return empty->reverseCurve(); }},
         {14049, kFailure, [&] { return point.extendCurve(1, endCV); }},

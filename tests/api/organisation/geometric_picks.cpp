@@ -380,6 +380,15 @@ TEST_F(GeometricPicks, TakeCurvesAndMeshes) {
     EXPECT_FALSE(ray.add(curve.get())) << "rays don't meet lines";
 }
 
+TEST_F(GeometricPicks, MeetNothingNowhere) {
+    const auto node = newHoledPlane();
+    VoBoxPick box(kOrigin, nullptr);
+    VoRayPick ray(nullptr, kOrigin);
+    VoSpherePick sphere(nullptr, 100);
+    for (VoPickBase* pick : std::initializer_list<VoPickBase*>{&box, &ray, &sphere}) pick->add(node.get());
+    EXPECT_FALSE(box.iterator() || ray.iterator() || sphere.iterator());
+}
+
 TEST_F(GeometricPicks, ShareWhatWasFound) {
     const auto node = newHoledPlane();
     VoSpherePick pick(kOrigin, 1);

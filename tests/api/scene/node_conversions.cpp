@@ -40,6 +40,7 @@ TEST_F(NodeConversions, OutlinesAndClosedSurfacesBecomeTrimmedOnes) {
     auto* outline = new VoFaceNode;
     ASSERT_EQ(outline->create(&face), kSuccess);
     outline->setName("outline");
+    const std::unique_ptr<VoObject> other(outline->copyWrapper());
     VoDagNode* node = outline;
     EXPECT_EQ(VoDagNodeExt::convertToTrimmedSurfaceNode(node), kInvalidWrapper);
     edit([&] { EXPECT_EQ(VoDagNodeExt::convertFaceNodeToTrimmedSurfaceNode(node), kSuccess); });
@@ -47,6 +48,9 @@ TEST_F(NodeConversions, OutlinesAndClosedSurfacesBecomeTrimmedOnes) {
     EXPECT_STREQ(plate->name(), "outline");
     EXPECT_NEAR(areaOf(plate.get()), 3, 1e-6);
     EXPECT_TRUE(isTrimmed(plate.get()));
+    double x, y, z;
+    EXPECT_EQ(other->asFaceNodePtr()->normal(x, y, z), kFailure) << "it has no faces any more";
+    EXPECT_EQ(other->asFaceNodePtr()->convertToTrimmedSurface(true), nullptr);
     EXPECT_EQ(VoDagNodeExt::convertFaceNodeToTrimmedSurfaceNode(node), kInvalidWrapper);
     EXPECT_EQ(VoDagNodeExt::convertToTrimmedSurfaceNode(node), kFailure) << "it is one";
     EXPECT_EQ(node, plate.get());

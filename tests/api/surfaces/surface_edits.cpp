@@ -163,6 +163,7 @@ TEST_F(SurfaceEdits, PointsAndKnotsAreSetTogether) {
     double point[3], area;
     surface.eval(1, 1, false, point, nullptr, nullptr, nullptr);
     surface.area(area, true, 1);
+    EXPECT_EQ(surface.untrimmedToTrimmedSurface(), nullptr) << "it has no edges";
     EXPECT_EQ(surface.setRealuKnotVector(all.data()), kSuccess);
     expectSame(at(surface, 2.4, 7.9), before);
     trimToHalf();

@@ -318,6 +318,9 @@ TEST_F(Surfaces, AreMeasuredWithoutWhatTheirTrimsTakeAway) {
     EXPECT_NEAR(value, 4 * 15 * pi, 1e-4);
     EXPECT_EQ(surface.circumference(value, true, 0.5), kSuccess);
     EXPECT_NEAR(value, 2 * 8 * pi, 1e-2);
+    node.setScale(500, 500, 500);
+    EXPECT_EQ(surface.circumference(value, true, 0.5), kSuccess);
+    EXPECT_NEAR(value, 500 * 8 * pi, 1e-2) << "as exact however large it is shown";
     EXPECT_TRUE(surface.isPointActive(5, 7));
     EXPECT_FALSE(surface.isPointActive(5, 5));
     EXPECT_FALSE(surface.isPointActive(1, 1));

@@ -81,7 +81,7 @@ VoFace* VoFaceNode::firstFace(VoTM& tm) const {
 VoStatusCode VoFaceNode::normal(double& x, double& y, double& z) const {
     if (!dagNode()) return kInvalidWrapper;
     const ZqOwned<zq_curve> all(zq_bld_crv(3));
-    for (const Spline_surface* face = DAG_get_spline_surface(dagNode()); face; face = face->next)
+    for (const Spline_surface* face = api::recordIn(dagNode(), ZqKind::Spline); face; face = face->next)
         if (const zq_spline* spline = DAG_ss_get_zq_spline(face)) zq_crv_app_bs(all.get(), zq_copy(spline));
     double normal[3];
     if (zq_q_crv_planar(all.get(), normal) < 1) return kFailure;
@@ -94,7 +94,7 @@ VoSurface* VoFaceNode::convertToTrimmedSurface(bool worldSpace) const {
     std::vector<ZqOwned<zq_spline>> copies;
     std::vector<const zq_spline*> outlines;
     const VoTM world = api::trueWorldMatrix(dagNode());
-    for (const Spline_surface* face = DAG_get_spline_surface(dagNode()); face; face = face->next) {
+    for (const Spline_surface* face = api::recordIn(dagNode(), ZqKind::Spline); face; face = face->next) {
         if (!DAG_ss_get_zq_spline(face)) continue;
         copies.emplace_back(zq_copy(DAG_ss_get_zq_spline(face)));
         if (worldSpace) zq_transform(copies.back().get(), VoFriend::getMatrix(world));

@@ -283,8 +283,8 @@ VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
     zq_face* whole = zq_face_srf(copy);
     zq_delete(&copy);  // the face has a share of its own
     whole->outer = zq_bld_srf_bnd(whole->surface, 1);
-    whole->outer->face = whole;
-    VoSurface* made = api::newTrimmedSurface(whole);
+    if (whole->outer) whole->outer->face = whole;
+    VoSurface* made = whole->outer ? api::newTrimmedSurface(whole) : nullptr;
     if (!made) zq_delete(&whole);
     return made;
 }
