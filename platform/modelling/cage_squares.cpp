@@ -95,6 +95,8 @@ HalvedEnds halvedEnds(const PanelLayout& layout) {
                 one = other = one || other;
             }
     }
+    for (size_t i = 0; i < ends.size(); ++i)  // those that lead back to where they start have told one end
+        if (layout.lines[i].nodes[0] == layout.lines[i].nodes[1]) ends[i][1] = ends[i][0];
     return ends;
 }
 
@@ -127,7 +129,8 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, int halved, std::
     const HalvedEnds ends = halvedEnds(layout);
     canBeHalved = std::ranges::any_of(ends, [](const auto& its) { return its[0] || its[1]; });
     const auto folded = std::ranges::count_if(layout.lines, &PanelLayout::Line::isFolded);
-    if (former.size() > lengths.size() + size_t(folded) + 4 * layout.panels.size()) halved = former.back();
+    if (former.size() > lengths.size() + size_t(folded) + 4 * layout.panels.size())
+        halved = std::clamp(former.back(), 0, kMostHalved);  // of other panels it may be anything
     std::vector<std::vector<double>> steps;
     for (size_t i = 0; i < layout.lines.size(); ++i)
         steps.push_back(stepsOf(counts[layout.lines[i].group], ends[i], halved));

@@ -23,6 +23,7 @@ class CageSquares {
 
     qxDGD::SubdivControlCage cage;
     std::vector<int32_t> counts;
+    static constexpr int kMostHalved = 2;
     bool canBeHalved = false;  ///< there are such rows
     /// Vertices that the surface goes through, and where
     std::vector<std::pair<int32_t, qxLinear::Point>> held;

@@ -114,10 +114,9 @@ class Fit {
     /// Across creases and borders a limit surface doesn't bend. Where faces do, each time that the rows there are halved brings them four
     /// times as near. 0 where that doesn't help.
     int timesToHalve(double tolerance) const {
-        constexpr int kMost = 2;
         if (!m_squares.canBeHalved || !(deviation > tolerance)) return 0;
         const double times = std::ceil(std::log2(deviation / tolerance) / 2);
-        return times <= kMost ? int(times) : 0;
+        return times <= CageSquares::kMostHalved ? int(times) : 0;
     }
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
