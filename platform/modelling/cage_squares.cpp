@@ -67,26 +67,94 @@ CageSquares::CageSquares(const OutlinePolygon& polygon, const FlatPoint& star, i
     }
 }
 
-CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const int32_t> former) {
+namespace {
+
+/// Of each line of a layout: whether it starts and ends where rows of squares are halved.
+using HalvedEnds = std::vector<std::array<bool, 2>>;
+
+/// Rows run through opposite lines, from panel to panel.
+HalvedEnds halvedEnds(const PanelLayout& layout) {
+    HalvedEnds ends(layout.lines.size(), {false, false});
+    const auto endAt = [&](const PanelLayout::Panel& panel, int line, int node) -> bool& {
+        const int its = panel.lines[line % 4];
+        return ends[its][layout.lines[its].nodes[0] == panel.nodes[node % 4] ? 0 : 1];
+    };
+    std::vector<int> uses(layout.lines.size(), 0);
+    for (const PanelLayout::Panel& panel : layout.panels)
+        for (const int line : panel.lines) ++uses[line];
+    for (const PanelLayout::Panel& panel : layout.panels)
+        for (int k = 0; k < 4 && !panel.isFlat; ++k)
+            if (layout.lines[panel.lines[k]].isFolded || uses[panel.lines[k]] == 1)
+                endAt(panel, k + 3, k) = endAt(panel, k + 1, k + 1) = true;
+    for (bool isStill = false; !isStill;) {
+        isStill = true;
+        for (const PanelLayout::Panel& panel : layout.panels)
+            for (int k = 0; k < 4; ++k) {
+                bool &one = endAt(panel, k + 3, k), &other = endAt(panel, k + 1, k + 1);
+                isStill = isStill && one == other;
+                one = other = one || other;
+            }
+    }
+    for (size_t i = 0; i < ends.size(); ++i)  // those that lead back to where they start have told one end
+        if (layout.lines[i].nodes[0] == layout.lines[i].nodes[1]) ends[i][1] = ends[i][0];
+    return ends;
+}
+
+std::vector<double> stepsOf(int count, const std::array<bool, 2>& ends, int halved) {
+    std::vector<double> steps(size_t(count), 1);
+    for (int i = 0; i < halved; ++i) {
+        if (ends[0]) steps[0] /= 2, steps.insert(steps.begin(), steps[0]);
+        if (ends[1]) steps.back() /= 2, steps.push_back(steps.back());
+    }
+    return steps;
+}
+
+/// Where they end, as shares of the whole.
+std::vector<double> sharesOf(const std::vector<double>& steps) {
+    std::vector<double> shares{0};
+    for (const double step : steps) shares.push_back(shares.back() + step);
+    for (double& share : shares) share /= shares.back();
+    return shares;
+}
+
+}  // namespace
+
+CageSquares::CageSquares(const PanelLayout& layout, int cells, int halved, std::span<const int32_t> former) {
     const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
     const auto inOf = [&](double length) { return nextCount(length / edge, former); };
     std::vector<double> lengths(layout.groups, 0);
     for (const PanelLayout::Line& line : layout.lines)
         lengths[line.group] = std::max(lengths[line.group], line.length);
     for (const double length : lengths) counts.push_back(inOf(length));
+    const HalvedEnds ends = halvedEnds(layout);
+    canBeHalved = std::ranges::any_of(ends, [](const auto& its) { return its[0] || its[1]; });
+    const auto folded = std::ranges::count_if(layout.lines, &PanelLayout::Line::isFolded);
+    if (former.size() > lengths.size() + size_t(folded) + 4 * layout.panels.size())
+        halved = std::clamp(former.back(), 0, kMostHalved);  // of other panels it may be anything
+    std::vector<std::vector<double>> steps;
+    for (size_t i = 0; i < layout.lines.size(); ++i)
+        steps.push_back(stepsOf(counts[layout.lines[i].group], ends[i], halved));
     std::vector<int32_t> nodes;
     for (size_t i = 0; i < layout.nodes.size(); ++i) nodes.push_back(cage.addVertex());
     std::vector<std::vector<int32_t>> lines;
     for (const PanelLayout::Line& line : layout.lines) {
+        const std::vector<double> shares = sharesOf(steps[lines.size()]);
+        const size_t count = shares.size() - 1;
         lines.push_back({nodes[line.nodes[0]]});
-        for (int i = 1; i < counts[line.group]; ++i) lines.back().push_back(cage.addVertex());
+        for (size_t i = 1; i < count; ++i) lines.back().push_back(cage.addVertex());
         lines.back().push_back(nodes[line.nodes[1]]);
-        for (int i = 1; i < counts[line.group] && !line.way.empty(); ++i)
-            onLines.emplace_back(lines.back()[i], line.at(double(i) / counts[line.group]));
+        for (size_t i = 1; i < count && !line.way.empty(); ++i)
+            onLines.emplace_back(lines.back()[i], line.at(shares[i]));
     }
     for (const PanelLayout::Panel& panel : layout.panels) {
-        Grid grid{
-            counts[layout.lines[panel.lines[0]].group], counts[layout.lines[panel.lines[1]].group], {}, {}};
+        const auto stepsAlong = [&](int k) {
+            std::vector<double> its = steps[panel.lines[k]];
+            if (layout.lines[panel.lines[k]].nodes[0] != panel.nodes[k]) std::ranges::reverse(its);
+            return its;
+        };
+        const std::vector<double> rows = stepsAlong(0), columns = stepsAlong(1);
+        Grid grid{int(rows.size()), int(columns.size()), {},   {},
+                  sharesOf(rows),   sharesOf(columns),   rows, columns};
         grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
         for (int k = 0; k < 4; ++k) {
             grid.corners[k] = panel.flat[k];
@@ -112,6 +180,7 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
     }
     for (const PanelLayout::Panel& panel : layout.panels)
         counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
+    if (halved > 0) counts.push_back(halved);
     // Where that many creases and borders meet, the surface goes through the vertex.
     constexpr int kMeet = 3;
     for (size_t i = 0; i < layout.places.size(); ++i) {
@@ -127,6 +196,18 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
         if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
             held.emplace_back(nodes[i], layout.places[i]);
     }
+}
+
+double CageSquares::stepAlong(int32_t edge) const {
+    const Square& square = m_squares[cage.faceOf(edge)];
+    const Grid& grid = m_grids[square.grid];
+    if (grid.rowSteps.empty()) return 1;
+    int side = 0, its = 0;
+    cage.eachSide(cage.faceOf(edge), [&](int32_t e) {
+        if (e == edge) its = side;
+        ++side;
+    });
+    return its % 2 == 0 ? grid.rowSteps[square.i] : grid.columnSteps[square.j];
 }
 
 void CageSquares::fill(Grid& grid) {

@@ -18,11 +18,13 @@ class CageSquares {
     /// `former`: with as many as these, as far as that can be.
     CageSquares(const OutlinePolygon& polygon, const qxGeom::FlatPoint& star, int cells,
                 std::span<const int32_t> former = {});
-    /// A grid on each panel.
-    CageSquares(const PanelLayout& layout, int cells, std::span<const int32_t> former = {});
+    /// A grid on each panel. Rows along the creases and borders of bent ones are halved so many times.
+    CageSquares(const PanelLayout& layout, int cells, int halved, std::span<const int32_t> former = {});
 
     qxDGD::SubdivControlCage cage;
     std::vector<int32_t> counts;
+    static constexpr int kMostHalved = 2;
+    bool canBeHalved = false;  ///< there are such rows
     /// Vertices that the surface goes through, and where
     std::vector<std::pair<int32_t, qxLinear::Point>> held;
     /// Where panels meet, and evenly along the lines between those places
@@ -32,6 +34,8 @@ class CageSquares {
         const Square& square = m_squares[place.face];
         return m_grids[square.grid].at(square.i, square.j, place.u, place.v);
     }
+    /// How long an edge is meant to be, beside others that run the same way.
+    double stepAlong(int32_t edge) const;
 
  private:
     /// Rows of squares over a part of the polygon with four corners. Vertex (i, j) is at [i * (columns + 1) + j].
@@ -41,6 +45,9 @@ class CageSquares {
         std::vector<int32_t> vertices;
         /// Where the lines between the squares lie, as shares of the whole.
         std::vector<double> rowLines = evenLines(rows, {}), columnLines = evenLines(columns, {});
+
+        /// How wide rows and columns are, beside each other; all the same where nothing is said.
+        std::vector<double> rowSteps = {}, columnSteps = {};
 
         int32_t& vertex(int i, int j) { return vertices[size_t(i) * (columns + 1) + j]; }
         qxGeom::FlatPoint at(int i, int j, double u, double v) const {

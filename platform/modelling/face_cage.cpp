@@ -111,9 +111,17 @@ class Fit {
             return;
         m_squares.cage = before, deviation = offBefore, folds = false;
     }
+    /// Across creases and borders a limit surface doesn't bend. Where faces do, each time that the rows there are halved brings them four
+    /// times as near. 0 where that doesn't help.
+    int timesToHalve(double tolerance) const {
+        if (!m_squares.canBeHalved || !(deviation > tolerance)) return 0;
+        const double times = std::ceil(std::log2(deviation / tolerance) / 2);
+        return times <= CageSquares::kMostHalved ? int(times) : 0;
+    }
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
     double deviation = 0;
+    double inside = 0;  ///< the same of squares that lie beside no crease or border
     bool folds = false;
 
  private:
@@ -188,16 +196,20 @@ class Fit {
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<Eigen::Triplet<double>> entries;
         cage.eachVertex([&](int32_t v) {
-            std::vector<int32_t> inside, onBorder;
+            std::vector<VertexWeight> inside, onBorder;
             cage.eachFrom(v, [&](int32_t e) {
                 const bool isOnLine = cage.twin(e) == qxGeom::kNone || cage.edge(e) > 0;
-                (isOnLine ? onBorder : inside).push_back(cage.to(e));
+                (isOnLine ? onBorder : inside).push_back({cage.to(e), 1 / m_squares.stepAlong(e)});
                 const int32_t before = cage.previous(e);
-                if (cage.twin(before) == qxGeom::kNone) onBorder.push_back(cage.from(before));
+                if (cage.twin(before) == qxGeom::kNone)
+                    onBorder.push_back({cage.from(before), 1 / m_squares.stepAlong(before)});
             });
-            const std::vector<int32_t>& beside = onBorder.empty() ? inside : onBorder;
+            const std::vector<VertexWeight>& beside = onBorder.empty() ? inside : onBorder;
+            double sum = 0;
+            for (const VertexWeight& other : beside) sum += other.weight;
             entries.emplace_back(v, v, 1);
-            for (const int32_t other : beside) entries.emplace_back(v, other, -1.0 / double(beside.size()));
+            for (const VertexWeight& other : beside)
+                entries.emplace_back(v, other.vertex, -other.weight / sum);
         });
         Sparse rows(cage.vertexCount(), cage.vertexCount());
         rows.setFromTriplets(entries.begin(), entries.end());
@@ -325,6 +337,14 @@ class Fit {
                 }
         });
         deviation = off.empty() ? 0 : std::ranges::max(off);
+        inside = 0;
+        for (size_t f = 0; f < faces.size(); ++f) {
+            bool isBeside = false;
+            cage.eachSide(faces[f], [&](int32_t e) {
+                isBeside = isBeside || cage.twin(e) == qxGeom::kNone || cage.edge(e) > 0;
+            });
+            if (!isBeside) inside = std::max(inside, off[f]);
+        }
         deviation = std::max(deviation, m_ground.folds.missedBy(surfaces));
         folds = std::ranges::count(isFolded, 0) < std::ssize(isFolded);
         // The border as a chain of points; an outline that it doesn't reach is off, too.
@@ -382,10 +402,12 @@ class Fit {
     double m_toNodes = 0, m_toLines = 0;  ///< how much vertices are drawn there
 };
 
+/// Rows along creases and borders are halved so many times, where that can be.
+using SquaresWith = std::function<CageSquares(int cells, int halved, std::span<const int32_t> former)>;
+
 /// Finer and finer, until it is near enough or that doesn't help.
 FaceCage fitted(const Ground& ground, const Borders& borders, const FlatFaces& flat, const FaceCageTask& task,
-                int mostFolds,
-                const std::function<CageSquares(int cells, std::span<const int32_t> former)>& squaresWith) {
+                int mostFolds, const SquaresWith& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
@@ -396,7 +418,7 @@ FaceCage fitted(const Ground& ground, const Borders& borders, const FlatFaces& f
     };
     constexpr int kCoarsest = 4;
     if (!task.former.empty()) {
-        CageSquares squares = squaresWith(kCoarsest, task.former);
+        CageSquares squares = squaresWith(kCoarsest, 0, task.former);
         if (!std::ranges::equal(squares.counts, task.former)) return failed(FaceCageStatus::Folds);
         Fit fit(ground, borders, flat, std::move(squares));
         if (!fit.run(task.tolerance) || fit.folds) return failed(FaceCageStatus::Folds);
@@ -404,20 +426,30 @@ FaceCage fitted(const Ground& ground, const Borders& borders, const FlatFaces& f
         if (fit.deviation > task.tolerance) return failed(FaceCageStatus::TooFar);
         return take(fit), std::move(result);
     }
+    constexpr double kMayComeNearer = 2;
+    const double nearly = kMayComeNearer * task.tolerance;
     double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     int folded = 0;
     for (const int cells : {kCoarsest, 6, 8, 12, 16, 24, 32, 48, 64}) {
         if (cells > std::max(task.mostCells, kCoarsest) || (folded == mostFolds && result.cells.empty()))
             break;
-        Fit fit(ground, borders, flat, squaresWith(cells, {}));
+        Fit fit(ground, borders, flat, squaresWith(cells, 0, {}));
         if (!fit.run(task.tolerance)) return failed(FaceCageStatus::NoOutline);
         if (fit.folds) {
             ++folded;
             continue;
         }
-        constexpr double kMayComeNearer = 2;
-        if (fit.deviation <= kMayComeNearer * task.tolerance) fit.startCalm(task);
+        if (fit.deviation <= nearly) fit.startCalm(task);
         if (fit.deviation < result.deviation || result.cells.empty()) take(fit);
+        if (const int halved = fit.timesToHalve(task.tolerance); halved > 0 && fit.inside <= nearly) {
+            Fit finer(ground, borders, flat, squaresWith(cells, halved, {}));
+            const bool isNearly = finer.run(task.tolerance) && !finer.folds && finer.deviation <= nearly;
+            if (isNearly) finer.startCalm(task);
+            if (isNearly && finer.deviation <= task.tolerance) {
+                take(finer);
+                break;
+            }
+        }
         // Coarse ones may miss a narrow bend, and tell nothing.
         constexpr int kTells = 16;
         if (fit.deviation <= task.tolerance || (cells >= kTells && fit.deviation > 0.9 * beforeThat)) break;
@@ -441,7 +473,7 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
     FaceCage result =
-        fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
+        fitted(ground, borders, flat, task, mostFolds, [&](int cells, int, std::span<const int32_t> former) {
             return CageSquares(polygon, star, cells, former);
         });
     if (polygon.count() != 4 && !result.cells.empty())
@@ -542,8 +574,8 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
     constexpr int kSoonClear = 3, kNeverClear = 5;
     const int mostFolds = isSheet ? kSoonClear : outline ? kAnyFolds : kNeverClear;
     return fitted(panels.ground, borders, flat, task, mostFolds,
-                  [&](int cells, std::span<const int32_t> former) {
-                      return CageSquares(layout, cells / parts, former);
+                  [&](int cells, int halved, std::span<const int32_t> former) {
+                      return CageSquares(layout, cells / parts, halved, former);
                   });
 }
 

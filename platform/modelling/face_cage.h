@@ -31,7 +31,8 @@ enum class FaceCageStatus {
 struct FaceCage {
     qxDGD::SubdivControlCage cage;
     /// Of a grid along its two directions, otherwise from the star to each side; of folded panels along all of their sides, which of these
-    /// are creases, and the corners where panels meet. The same ones give the same cage, with vertices moved.
+    /// are creases, the corners where panels meet, and how often the rows along creases are halved, if they are. The same ones give the same
+    /// cage, with vertices moved.
     std::vector<int32_t> cells;
     double deviation = 0;  ///< from the faces and their outline, at most
     std::vector<qxLinear::Point> corners;

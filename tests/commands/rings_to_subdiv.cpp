@@ -2,6 +2,8 @@
 #include "bodies/subdiv.h"
 #include "commands/subdiv/surface_to_subdiv.h"
 #include "commands/subdiv/symmetry.h"
+#include "modelling/face_cage.h"
+#include "modelling/limit_surface.h"
 #include "nurbs/curves/conics.h"
 #include "with_bodies.h"
 
@@ -131,6 +133,32 @@ TEST_F(RingsToSubdiv, RoundBodiesCanBeKeptSymmetric) {
             EXPECT_GE(count, isInside ? 3 : 1) << v;
         });
     }
+}
+
+/// A limit surface doesn't bend across the crease, and only the squares beside it have to be small for that.
+TEST_F(RingsToSubdiv, DomesOnAFloorTakeFewSquares) {
+    constexpr double kDome = 50;
+    const double middle[] = {0, 0, 0}, back[] = {0, -1, 0}, start[] = {kDome, 0, 0}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> arc(zq_bs_carc_ang(middle, back, kDome, start, 0, kPi / 2));
+    for (int k = 0; k < 4; ++k)
+        show(zq_srf_rev_seg_fit(arc.get(), middle, up, k * kPi / 2, (k + 1) * kPi / 2));
+    face({}, {zq_bs_cir_CrN(middle, kDome, up)});
+    const auto shells = shellsOf(faces);
+    ASSERT_EQ(shells.size(), 1u);
+    const qxDGA::FaceCage made = qxDGA::cageOnFaces(shells[0]->first, {});
+    EXPECT_EQ(made.status, qxDGA::FaceCageStatus::Done);
+    EXPECT_LT(made.cage.faceCount(), 400);
+    std::vector<int32_t> squares;
+    made.cage.eachFace([&](int32_t f) { squares.push_back(f); });
+    for (const auto& surface : qxDGA::limitSurfaces(made.cage, squares))
+        for (const double u : {0.1, 0.5, 0.9})
+            for (const double v : {0.1, 0.5, 0.9}) {
+                qxLinear::Point at;
+                surface.eval(u, v, 0, at.data());
+                const double fromDome = std::abs(qxLinear::Vector(at).length() - kDome);
+                EXPECT_LT(std::min(fromDome, std::abs(at[2])), 0.01);
+            }
+    EXPECT_EQ(qxDGA::cageOnFaces(shells[0]->first, {.former = made.cells}).cells, made.cells);
 }
 
 double borderOf(const Subdiv::Cage& cage) {
