@@ -19,6 +19,7 @@
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -30,6 +31,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/sweeps/revolve.h"
 #include "system/user_messages.h"
 #include "with_commands.h"
 
@@ -938,6 +940,27 @@ TEST_F(OffsetShells, TellWhereTheyStayOpen) {
     lift(pipe, 3);
     EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::StaysOpen);
     set(&SurfaceOffsetTool::distance, 2.);
+    EXPECT_EQ(tool->command()->status, 0);
+}
+
+/// A funnel, whose offset ends in a point of its own, as a user gets it. Where nothing is left of it, the last one stays.
+TEST_F(OffsetShells, HaveTheirOwnTips) {
+    const double tip[] = {0, 0, 0}, rim[] = {50, 0, 40};
+    const ZqOwned<zq_spline> side(zq_bs_line_2pt(tip, rim));
+    Dag_node* const funnel = add(MO_revolve_surface(*side, {}, {}, 1e-3).release());
+    const double size = std::hypot(50, 40), lowest = 1.5 * size / 50, most = 50 * size / 40;
+    auto single = std::make_unique<Offset>();
+    single->surfaces.push_back(funnel), single->distance = 1.5;
+    EXPECT_NEAR(boxOf(install(std::move(single)).results()[0]).min[2], lowest, 1e-6);
+
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    made->surfaces.push_back(DagNodeInstance(funnel));
+    made->distance = 1.5, made->makesWalls = true;
+    tool = &install(std::move(made));
+    EXPECT_NEAR(boxOf(tool->resultsOn(0)[0]).min[2], lowest, 1e-6);
+    set(&SurfaceOffsetTool::distance, 1.01 * most);
+    EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);
+    set(&SurfaceOffsetTool::distance, 0.99 * most);
     EXPECT_EQ(tool->command()->status, 0);
 }
 

@@ -10,6 +10,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
+#include "shapes/offsets/offset_poles.h"
 #include "shapes/regions/face_split.h"
 
 namespace {
@@ -125,7 +126,12 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
     if (offset.cutCreases && (!isFaceted || offset.cutFacets))
         for (const int v : {0, 1}) cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
     std::vector<OffsetPiece> made;
-    for (SurfacePiece& piece : MS_cut_along_lines(surface, faces, cuts))
-        made.push_back({MS_offset_surface_fit(*piece.surface, offset), std::move(piece.faces)});
+    for (SurfacePiece& whole : MS_cut_along_lines(surface, faces, cuts)) {
+        const std::vector<OffsetPole> poles =
+            MS_offset_poles(*whole.surface, offset.distance, offset.tolerance);
+        SurfacePiece piece = MS_between_poles(*whole.surface, whole.faces.get(), poles);
+        if (piece.surface)
+            made.push_back({MS_offset_surface_fit(*piece.surface, offset, poles), std::move(piece.faces)});
+    }
     return made;
 }

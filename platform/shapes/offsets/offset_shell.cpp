@@ -123,7 +123,8 @@ class Shell {
 
     /// Neighbours may be off in different directions, and together by no more than the tolerance. Slight creases may be too much for half
     /// of it.
-    OffsetSurface fitted(int piece, const zq_surface& surface, const SurfaceOffset& how) const {
+    OffsetSurface fitted(int piece, const zq_surface& surface, const SurfaceOffset& how,
+                         std::span<const OffsetPole> poles) const {
         const bool hasNeighbour = std::ranges::any_of(m_loops, [=](const ShellLoop& loop) {
             return loop.piece == piece &&
                    std::ranges::any_of(loop.stretches, [](const EdgeStretch& its) { return its.other >= 0; });
@@ -131,9 +132,9 @@ class Shell {
         if (hasNeighbour) {
             SurfaceOffset nearer = how;
             nearer.tolerance /= 2;
-            if (OffsetSurface made = MS_offset_surface_fit(surface, nearer); made.surface) return made;
+            if (OffsetSurface made = MS_offset_surface_fit(surface, nearer, poles); made.surface) return made;
         }
-        return MS_offset_surface_fit(surface, how);
+        return MS_offset_surface_fit(surface, how, poles);
     }
 
     std::vector<ShellPiece> offsetSide(double distance, const OffsetEdges& edges,
@@ -151,8 +152,13 @@ class Shell {
                 offsetMoved(int(i), how, edges, reaches, made[i]);
                 return;
             }
-            made[i].made = fitted(int(i), *piece.shape.surface, how);
-            if (piece.shape.faces) made[i].faces.reset(TR_face_list_copy(piece.shape.faces.get()));
+            const std::span<const OffsetPole> poles = edges.polesOf(int(i));
+            SurfacePiece left = MS_between_poles(*piece.shape.surface, piece.shape.faces.get(), poles);
+            if (left.surface)
+                made[i].made = fitted(int(i), *left.surface, how, poles);
+            else
+                made[i].made.status = OffsetSurface::Folded;
+            made[i].faces = std::move(left.faces);
         });
         closeEdges(made);
         for (size_t i = 0; i < m_loops.size(); ++i) {
@@ -219,9 +225,15 @@ class Shell {
         }
         const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
         const ZqOwned<zq_surface> ground = groundFor(piece, box, isWhole);
-        made.made = fitted(number, *ground, how);
-        if (!made.made.surface || isWhole) return;
+        const std::span<const OffsetPole> poles = edges.polesOf(number);
+        if (isWhole) {
+            made.made = fitted(number, *ground, how, poles);
+            return;
+        }
+        made.made = fitted(number, *MS_between_poles(*ground, nullptr, poles).surface, how, poles);
+        if (!made.made.surface) return;
         made.faces = movedFaces(number, *made.made.surface, edges, reaches);
+        if (made.faces) made.faces = MS_between_poles(*ground, made.faces.get(), poles).faces;
         if (!made.faces) made.made = {};
     }
 

@@ -110,10 +110,21 @@ std::vector<double> placesFor(const Direction& d) {
     return places;
 }
 
-bool isFolded(const zq_surface& surface, const Distances& distances) {
-    struct Place {
-        double room, u, v;
-    };
+struct Place {
+    double room, u, v;
+};
+
+/// The one with the least room on each line round a pole.
+std::vector<Place> leastOnRings(const std::vector<Place>& places, size_t countInU, bool poleInV) {
+    std::vector<Place> least(poleInV ? places.size() / countInU : countInU, {HUGE_VAL, 0, 0});
+    for (size_t i = 0; i < places.size(); ++i) {
+        Place& its = least[poleInV ? i / countInU : i % countInU];
+        if (places[i].room < its.room) its = places[i];
+    }
+    return least;
+}
+
+bool isFolded(const zq_surface& surface, const Distances& distances, std::span<const OffsetPole> poles) {
     const SurfaceView view(surface);
     const std::vector<double> inU = placesFor(surface.u), inV = placesFor(surface.v);
     std::vector<Place> places;
@@ -121,8 +132,10 @@ bool isFolded(const zq_surface& surface, const Distances& distances) {
         for (const double u : inU) places.push_back({roomAt(view, u, v, distances.at(u, v)), u, v});
 
     // From where there is the least room, downhill to where there is even less.
+    // Beside a pole of its own an offset has little in any case, which says nothing about the rest.
+    if (!poles.empty()) places = leastOnRings(places, inU.size(), poles[0].inV);
     constexpr size_t kStarts = 8;
-    const auto starts = places.begin() + std::min(kStarts, places.size());
+    const auto starts = places.begin() + (poles.empty() ? std::min(kStarts, places.size()) : places.size());
     std::partial_sort(places.begin(), starts, places.end(),
                       [](const Place& a, const Place& b) { return a.room < b.room; });
     constexpr double kLeast = 1e-6;
@@ -233,8 +246,26 @@ std::vector<Vector> endPoints(const zq_surface& surface, bool inV, bool atEnd) {
     return points;
 }
 
+/// Those that it begins or ends at.
+bool isPoleAt(std::span<const OffsetPole> poles, bool inV, bool atEnd) {
+    return std::ranges::any_of(
+        poles, [=](const OffsetPole& pole) { return pole.inV == inV && (pole.from > pole.at) == atEnd; });
+}
+
+/// As far as its offset needs room beside poles of its own.
+ZqOwned<zq_surface> besidePoles(const zq_surface& surface, std::span<const OffsetPole> poles) {
+    ZqOwned<zq_surface> made(zq_srf_copy(&surface));
+    for (const OffsetPole& pole : poles) {
+        const Direction& d = nurbs::directionOf(*made, pole.inV);
+        const bool atEnd = pole.from > pole.at;
+        nurbs::partIn(*made, pole.inV, atEnd ? d.start() : pole.room, atEnd ? pole.room : d.end());
+    }
+    return made;
+}
+
 /// Poles stay poles, though a fit leaves a tiny hole there: an edge that nobody else has.
-void closePoles(const zq_surface& original, zq_surface& made, double tolerance) {
+void closePoles(const zq_surface& original, std::span<const OffsetPole> poles, zq_surface& made,
+                double tolerance) {
     const auto isPole = [](const std::vector<Vector>& points, double within) {
         return !points.empty() && std::ranges::all_of(points, [&](const Vector& point) {
             return (point - points[0]).length() <= within;
@@ -243,7 +274,8 @@ void closePoles(const zq_surface& original, zq_surface& made, double tolerance) 
     for (const bool inV : {false, true})
         for (const bool atEnd : {false, true}) {
             const std::vector<Vector> points = endPoints(made, inV, atEnd);
-            if (!isPole(endPoints(original, inV, atEnd), ZQ_tol_dist) || !isPole(points, tolerance)) continue;
+            const bool wasPole = isPole(endPoints(original, inV, atEnd), ZQ_tol_dist);
+            if (!isPoleAt(poles, inV, atEnd) && !(wasPole && isPole(points, tolerance))) continue;
             const Vector middle =
                 std::accumulate(points.begin(), points.end(), Vector()) / double(points.size());
             const int row = atEnd ? nurbs::directionOf(made, inV).cvCount() - 1 : 0;
@@ -256,7 +288,8 @@ void closePoles(const zq_surface& original, zq_surface& made, double tolerance) 
 
 }  // namespace
 
-OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
+OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset,
+                                    std::span<const OffsetPole> poles) {
     OffsetSurface made;
     if (!nurbs::isSound(&surface) || surface.dim != 3 || surface.rational < 0 ||
         !Distances(surface, offset).areFinite() || !(offset.tolerance > 0))
@@ -274,17 +307,17 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
             const Direction& d = nurbs::directionOf(surface, inV);
             if (opens(inV)) nurbs::partIn(*open, inV, d.start(), d.end());
         }
-        return MS_offset_surface_fit(*open, offset);
+        return MS_offset_surface_fit(*open, offset, poles);
     }
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
-        if (made.surface) closePoles(surface, *made.surface, offset.tolerance);
+        if (made.surface) closePoles(surface, poles, *made.surface, offset.tolerance);
         zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);
     };
     if (distances.most() == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
-    if (isFolded(surface, distances)) {
+    if (isFolded(*besidePoles(surface, poles), distances, poles)) {
         made.status = OffsetSurface::Folded;
         return made;
     }

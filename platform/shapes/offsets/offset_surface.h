@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -29,9 +30,17 @@ struct OffsetSurface {
     double deviation = 0;         ///< how far it is off at most, as measured
 };
 
+/// Where the offset ends in a pole of its own: beside a pointed one of the surface it ran through itself.
+struct OffsetPole {
+    bool inV;         ///< v ends there, not u
+    double from, at;  ///< the parameters of the surface's pole, and of the line above which the offset's lies
+    double room;      ///< up to that line its rings are too narrow to tell whether they fold
+};
+
 /// Over the same parameters. Where they do, it has the surface's own knots and weights, otherwise it is a bicubic; periodic
-/// directions stay periodic. Flat facets are moved each along its own normal, and stay joined.
-OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset);
+/// directions stay periodic. Flat facets are moved each along its own normal, and stay joined. `poles`: those at which the surface was cut.
+OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset,
+                                    std::span<const OffsetPole> poles = {});
 
 /// The largest angle of a crease, in radians, over which an offset still hangs together within its tolerance. At most a degree.
 double MS_crease_angle(const SurfaceOffset& offset);

@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -30,9 +31,25 @@ OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<
                          double distance, double tolerance)
     : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))),
       m_distance(distance),
-      m_tolerance(tolerance) {}
+      m_tolerance(tolerance) {
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        m_poles.push_back(MS_offset_poles(*surfaces[i], isTurned[i] ? -distance : distance, tolerance));
+}
 OffsetEdges::~OffsetEdges() = default;
 OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
+
+bool OffsetEdges::isMoved(const EdgeStretch& stretch) const {
+    return stretch.kind == EdgeStretch::Sharp || poleAt(stretch);
+}
+
+const OffsetPole* OffsetEdges::poleAt(const EdgeStretch& stretch) const {
+    if (stretch.kind != EdgeStretch::Pole || m_poles[stretch.piece].empty()) return nullptr;
+    double uv[2], point[3];
+    if (!stretch.curve.at(std::midpoint(stretch.from, stretch.to), uv, point)) return nullptr;
+    for (const OffsetPole& pole : m_poles[stretch.piece])
+        if (std::abs(uv[pole.inV] - pole.from) <= ZQ_tol_knot) return &pole;
+    return nullptr;
+}
 
 std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) const {
     if (stretch.kind == EdgeStretch::Sharp) return mitre(stretch, share);
@@ -42,7 +59,9 @@ std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) cons
                           on == 1 ? nurbs::Side::Left : nurbs::Side::Right))
         return {};
     const double beyond = (share - on) * length;
-    return Uv{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
+    Uv there{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
+    if (const OffsetPole* const pole = poleAt(stretch)) there[pole->inV] = pole->at;
+    return there;
 }
 
 bool OffsetEdges::areTogether(int piece, const Uv& a, const Uv& b) const {

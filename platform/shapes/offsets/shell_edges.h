@@ -5,8 +5,10 @@
 #include <optional>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "nurbs/faces/trim_curve.h"
+#include "shapes/offsets/offset_poles.h"
 
 class FaceSide;
 struct Foot;
@@ -37,15 +39,21 @@ class OffsetEdges {
     /// Where the stretch runs on the offset, by its shares, in the parameters of its surface. It goes on beyond both ends. Where two
     /// surfaces meet at an angle their offsets do so somewhere else.
     std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
+    /// The stretch is elsewhere than on its surface, as between surfaces at an angle and at poles that the offset has of its own.
+    bool isMoved(const EdgeStretch& stretch) const;
+    /// That the offset of a piece has of its own.
+    std::span<const OffsetPole> polesOf(int piece) const { return m_poles[piece]; }
     /// Two places of one piece are nowhere else on the offset.
     bool areTogether(int piece, const std::array<double, 2>& a, const std::array<double, 2>& b) const;
 
  private:
+    const OffsetPole* poleAt(const EdgeStretch& stretch) const;
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
     bool go(int piece, std::array<double, 2>& uv, std::array<double, 2> by, Foot& foot) const;
     std::array<double, 2> onKnots(int piece, std::array<double, 2> uv) const;
 
     std::unique_ptr<const FaceSide> m_side;
+    std::vector<std::vector<OffsetPole>> m_poles;  ///< by pieces
     const double m_distance, m_tolerance;
 };
 

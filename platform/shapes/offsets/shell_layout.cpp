@@ -49,7 +49,7 @@ std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& e
     for (size_t i = 0; i < count; ++i) {
         const size_t next = (i + 1) % count;
         const EdgeStretch &before = loop.stretches[i], &behind = loop.stretches[next];
-        if (before.kind != EdgeStretch::Sharp && behind.kind != EdgeStretch::Sharp) continue;
+        if (!edges.isMoved(before) && !edges.isMoved(behind)) continue;
         if (const auto corner = cornerBetween(edges, before, behind))
             reaches[i].to = corner->first, reaches[next].from = corner->second;
     }

@@ -1,0 +1,147 @@
+#include "shapes/offsets/offset_poles.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/faces.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Direction = zq_surface::Direction;
+
+namespace {
+
+/// Lines of constant u (or v), which lead round an axis, and their offsets.
+class Rings {
+ public:
+    Rings(const zq_surface& surface, bool inV, double distance)
+        : m_surface(surface), m_inV(inV), m_distance(distance) {}
+
+    double spread(double at) const {
+        return spreadOf([&](double share) { return placeAt(at, share); });
+    }
+    double spreadOnOffset(double at) const {
+        return spreadOf([&](double share) { return offsetAt(at, share); });
+    }
+    /// How far two places of the offset lie apart, negative where they have changed sides.
+    double width(double at) const {
+        constexpr double kFirst = 0, kSecond = 0.4;  // of the ring: nowhere the same, even if it closes
+        const auto a = offsetAt(at, kFirst), b = offsetAt(at, kSecond);
+        Vector way = placeAt(at, kSecond) - placeAt(at, kFirst);
+        return a && b && way.normalize() ? dot(*b - *a, way) : 0;
+    }
+
+ private:
+    std::pair<double, double> uvAt(double at, double share) const {
+        const Direction& round = nurbs::directionOf(m_surface, !m_inV);
+        const double t = std::lerp(round.start(), round.end(), share);
+        return m_inV ? std::pair(t, at) : std::pair(at, t);
+    }
+    Point placeAt(double at, double share) const {
+        const auto [u, v] = uvAt(at, share);
+        Point point;
+        zq_eval_srf_0(u, v, &m_surface, point.data());
+        return point;
+    }
+    std::optional<Point> offsetAt(double at, double share) const {
+        const auto [u, v] = uvAt(at, share);
+        Point point;
+        Vector normal;
+        if (zq_eval2_0normal(u, v, &m_surface, point.data(), normal.data()) != 0) return {};
+        return point + m_distance * normal;
+    }
+    template <class At>
+    static double spreadOf(const At& at) {
+        const std::optional<Point> first = at(0);
+        constexpr int kPlaces = 17;  // seldom as many as there are spans
+        double most = 0;
+        for (int i = 1; i <= kPlaces; ++i) {
+            const std::optional<Point> next = at(double(i) / kPlaces);
+            if (!first || !next) return HUGE_VAL;
+            most = std::max(most, distance(*first, *next));
+        }
+        return most;
+    }
+
+    const zq_surface& m_surface;
+    const bool m_inV;
+    const double m_distance;
+};
+
+/// The first line from the pole on behind which the offset's rings are the right way round. None where they are so from the start, or only
+/// fits have left them otherwise.
+std::optional<double> lineWithoutWidth(const Rings& rings, double pole, double end, double tolerance) {
+    constexpr double kBeside = 1e-6, kLeft = 0.1;
+    constexpr int kSteps = 200, kHalvings = 60;
+    double crossed = std::lerp(pole, end, kBeside);
+    if (!(rings.width(crossed) < -kLeft * tolerance)) return {};
+    for (int i = 1; i <= kSteps; ++i) {
+        double right = std::lerp(pole, end, std::min(double(i) / kSteps, 1 - kBeside));
+        if (rings.width(right) < 0) {
+            crossed = right;
+            continue;
+        }
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = std::midpoint(crossed, right);
+            (rings.width(middle) < 0 ? crossed : right) = middle;
+        }
+        return right;
+    }
+    return {};
+}
+
+/// The first line behind that from which on rings are much wider than they are uneven.
+std::optional<double> lineWithRoom(const Rings& rings, double line, double end, double spread) {
+    constexpr double kNarrow = 200;  // their curvature is more uneven than they are
+    for (double share = 1e-3; share < 1; share *= 2)
+        if (const double at = std::lerp(line, end, share); rings.width(at) > kNarrow * spread) return at;
+    return {};
+}
+
+}  // namespace
+
+/// Turns without weights are only nearly round, and so are their offsets.
+std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distance, double tolerance) {
+    constexpr double kRound = 0.05;
+    std::vector<OffsetPole> poles;
+    for (const bool inV : {false, true}) {
+        const Direction& d = nurbs::directionOf(surface, inV);
+        if (d.form == ZQ_FORM_PERIODIC || distance == 0) continue;
+        const Rings rings(surface, inV, distance);
+        for (const auto& [pole, end] : {std::pair(d.start(), d.end()), {d.end(), d.start()}}) {
+            if (rings.spread(pole) > ZQ_tol_dist) continue;
+            const auto line = lineWithoutWidth(rings, pole, end, tolerance);
+            const double spread = line ? rings.spreadOnOffset(*line) : HUGE_VAL;
+            if (spread > std::max(tolerance, kRound * std::abs(distance))) continue;
+            if (const auto room = lineWithRoom(rings, *line, end, spread))
+                poles.push_back({inV, pole, *line, *room});
+        }
+    }
+    return poles;
+}
+
+SurfacePiece MS_between_poles(const zq_surface& surface, const zq_face* faces,
+                              std::span<const OffsetPole> poles) {
+    SurfacePiece whole{ZqOwned<zq_surface>(zq_srf_copy(&surface)),
+                       ZqOwnedFaces(faces ? TR_face_list_copy(const_cast<zq_face*>(faces)) : nullptr)};
+    if (poles.empty()) return whole;
+    std::vector<double> cuts[2];
+    for (const OffsetPole& pole : poles) cuts[pole.inV].push_back(pole.at);
+    for (std::vector<double>& its : cuts) std::ranges::sort(its);
+    TR_setFaceSurface(whole.faces.get(), whole.surface.get());
+    for (SurfacePiece& piece : MS_cut_along_lines(*whole.surface, whole.faces.get(), cuts)) {
+        const bool isBetween = std::ranges::all_of(poles, [&](const OffsetPole& pole) {
+            const Direction& d = nurbs::directionOf(*piece.surface, pole.inV);
+            return (std::midpoint(d.start(), d.end()) > pole.at) == (pole.at > pole.from);
+        });
+        if (isBetween) return std::move(piece);
+    }
+    return {};
+}

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include "base/linear/points.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/offsets/offset_shell.h"
+#include "shapes/sweeps/revolve.h"
+
+namespace {
+
+using Surface = ZqOwned<zq_surface>;
+using Profile = std::vector<std::array<double, 2>>;  // out from the z axis, and up
+
+Surface turned(const Profile& points, int degree, double angle, int sections = 0) {
+    const ZqOwned<zq_spline> profile(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, int(points.size()) - degree, 0, ZQ_FORM_OPEN, 1));
+    for (size_t i = 0; i < points.size(); ++i)
+        profile->cv(int(i))[0] = points[i][0], profile->cv(int(i))[2] = points[i][1];
+    return MO_revolve_surface(*profile, {}, {.to = angle, .degree = 3, .sections = sections}, 1e-4);
+}
+
+OffsetShell inner(const Surface& surface, double distance) {
+    const ShellPart part{surface.get()};
+    ShellOffset how;
+    how.distance = distance, how.hasWalls = true;
+    return MS_offset_shell({&part, 1}, how);
+}
+
+}  // namespace
+
+/// On the axis, at the distance from the body. With its walls that encloses the material.
+TEST(OffsetPoles, LieWhereTheOffsetMeetsTheAxis) {
+    const struct {
+        const char* name;
+        Profile profile;
+        int degree;
+        double distance;
+        std::vector<double> heights;  ///< of the poles, where they can be told by hand
+    } bodies[] = {
+        {"cone", {{0, 0}, {30, 40}}, 1, 1.5, {1.5 / 0.6}},
+        {"from its rim", {{30, 40}, {0, 0}}, 1, -1.5, {1.5 / 0.6}},
+        {"hardly any of it is left", {{0, 0}, {30, 40}}, 1, 37, {37 / 0.6}},
+        {"bottle", {{0, 0}, {40, 30}, {40, 90}}, 1, 2, {2 / 0.8}},
+        {"closed", {{0, 0}, {40, 30}, {0, 60}}, 1, 2, {2 / 0.8, 60 - 2 / 0.8}},
+        {"pole inside the profile", {{40, 30}, {0, 0}, {40, -30}, {40, 30}}, 1, -2, {2 / 0.8, -2 / 0.8}},
+        {"ogive", {{0, 0}, {20, 10}, {40, 40}, {45, 90}}, 3, 1.5, {}},
+    };
+    for (const auto& [name, profile, degree, distance, heights] : bodies)
+        for (const double angle : {2 * M_PI, M_PI, M_PI / 2}) {
+            SCOPED_TRACE(std::string(name) + " " + std::to_string(angle));
+            const Surface body = turned(profile, degree, angle);
+            const nurbs::SurfaceSearch search(body.get());
+            const OffsetShell made = inner(body, distance);
+            EXPECT_FALSE(made.isOpen || made.overlaps);
+            std::vector<double> poles;
+            for (const ShellPiece& piece : made.sides[0]) {
+                ASSERT_TRUE(piece.made.surface);
+                const zq_surface& s = *piece.made.surface;
+                for (int i = 0; i <= 20; ++i)
+                    for (int j = 0; j <= 20; ++j) {
+                        qxLinear::Point point;
+                        nurbs::SurfacePoint found;
+                        zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                                      std::lerp(s.v.start(), s.v.end(), j / 20.), &s, point.data());
+                        search.closest(point.data(), found);
+                        EXPECT_GT(found.distance, std::abs(distance) - 1e-3);  // corners lie farther off
+                        if (j > 0 || std::hypot(point[0], point[1]) > 1e-6) continue;
+                        EXPECT_NEAR(found.distance, std::abs(distance), 1e-3);
+                        poles.push_back(point[2]);
+                    }
+            }
+            ASSERT_EQ(poles.size(), std::max<size_t>(heights.size(), 1));
+            for (size_t i = 0; i < heights.size(); ++i) EXPECT_NEAR(poles[i], heights[i], 1e-6);
+        }
+}
+
+/// Turns without weights are only nearly round.
+TEST(OffsetPoles, AreOnePointOfUnevenTurns) {
+    for (const int sections : {6, 8, 12}) {
+        const OffsetShell made = inner(turned({{0, 0}, {30, 40}}, 1, 2 * M_PI, sections), 1.5);
+        EXPECT_FALSE(made.isOpen);
+        const zq_surface* const s = made.sides[0][0].made.surface.get();
+        ASSERT_TRUE(s) << sections;
+        for (int j = 0; j < 7; ++j) {
+            double point[3];
+            zq_eval_srf_0(s->u.start(), std::lerp(s->v.start(), s->v.end(), j / 7.), s, point);
+            EXPECT_LT(std::hypot(point[0], point[1]), 0.01);
+            EXPECT_NEAR(point[2], 2.5, 0.03);
+        }
+    }
+}
+
+/// Neither where the tip has eaten up everything, nor where the profile bends too sharply farther on.
+TEST(OffsetPoles, AreNoneWhereTheRestFolds) {
+    const Surface cone = turned({{0, 0}, {30, 40}}, 1, 2 * M_PI),
+                  waist = turned({{0, 0}, {36, 75}, {29, 71}, {35, 91}, {72, 150}}, 3, 2 * M_PI);
+    for (const auto& [surface, distance] : {std::pair(&cone, 38.), {&waist, 8.9}}) {
+        const OffsetShell made = inner(*surface, distance);
+        EXPECT_EQ(made.sides[0][0].made.status, OffsetSurface::Folded);
+    }
+}
