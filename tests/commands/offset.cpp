@@ -964,6 +964,22 @@ TEST_F(OffsetShells, HaveTheirOwnTips) {
     EXPECT_EQ(tool->command()->status, 0);
 }
 
+/// A bottle with a pointed floor: for its narrow wall there is no room, for the floor there is.
+TEST_F(Offsets, TellWherePiecesHaveNoRoom) {
+    const ZqOwned<zq_spline> side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+    const double corners[][3] = {{0, 0, 0}, {30, 0, 10}, {30, 0, 80}};
+    for (int i = 0; i < 3; ++i) std::copy_n(corners[i], 3, side->cv(i));
+    Dag_node* const bottle = add(MO_revolve_surface(*side, {}, {}, 1e-3).release());
+    auto made = std::make_unique<Offset>();
+    made->surfaces.push_back(bottle), made->distance = 29;
+    Offset& offset = install(std::move(made));
+    EXPECT_EQ(offset.results().size(), 2u);
+    change(&offset, &Offset::distance, 31.);
+    MSG_send_update();
+    EXPECT_EQ(offset.results().size(), 1u);
+    EXPECT_EQ(offset.command()->status, Offset::NotAllMade);
+}
+
 /// As where one of its faces lay in another body, and comes out of that. Who takes a face out means to open it.
 TEST_F(OffsetShells, TellWhereTheirBodyIsOpenedByOthers) {
     auto made = std::make_unique<SurfaceOffsetTool>();

@@ -130,8 +130,10 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
         const std::vector<OffsetPole> poles =
             MS_offset_poles(*whole.surface, offset.distance, offset.tolerance);
         SurfacePiece piece = MS_between_poles(*whole.surface, whole.faces.get(), poles);
-        if (piece.surface)
-            made.push_back({MS_offset_surface_fit(*piece.surface, offset, poles), std::move(piece.faces)});
+        OffsetSurface its;
+        its.status = OffsetSurface::Folded;
+        if (piece.surface) its = MS_offset_surface_fit(*piece.surface, offset, poles);
+        made.push_back({std::move(its), std::move(piece.faces)});
     }
     return made;
 }

@@ -253,7 +253,8 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
         MS_report_offset(node, how, piece.made);
         if (piece.made.surface) its.made.deviation = std::max(its.made.deviation, piece.made.deviation);
     }
-    std::erase_if(pieces, [](const OffsetPiece& piece) { return !piece.made.surface; });
+    const bool isWhole =
+        std::erase_if(pieces, [](const OffsetPiece& piece) { return !piece.made.surface; }) == 0;
     if (pieces.empty()) return false;
     std::vector<Output<Dag_node*>>& results = its.results;
     showLike(node, results, [&] {
@@ -265,8 +266,8 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
                  node->name.c_str());
         return true;
     });
-    its.made.note(now, results);
-    return true;
+    if (isWhole) its.made.note(now, results);
+    return isWhole;
 }
 
 /// What can't be offset any more keeps its last results.
