@@ -12,6 +12,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/reading/pinches.h"
 #include "with_commands.h"
 
@@ -144,6 +145,33 @@ TEST_F(SidesInParts, OpeningsFoldBelowGables) {
             ASSERT_EQ(blend.surfaces.size(), 2) << gable.size() << " points, cut at " << cut;
             for (Dag_node* const part : blend.surfaces)
                 for (int i = 0; i <= 10; ++i) EXPECT_GT(at(part, i / 10., 0.5)[2], 0);
+        }
+}
+
+/// Whichever side was picked first, and however those beside the fold were drawn.
+TEST_F(SidesInParts, FoldsBelowGablesBowAsTheSidesBesideThem) {
+    const double width = 100, depth = 60, top = 25;
+    const Curve bow(bezier({{0, 0, 0}, {0, 10, 20}, {0, 40, 2}, {0, depth, 0}})),
+        other(bezier({{width, 0, 0}, {width, 10, 20}, {width, 40, 2}, {width, depth, 0}})),
+        gable(polyline({{0, 0, 0}, {width / 2, 0, top}, {width, 0, 0}})),
+        line(polyline({{0, depth, 0}, {width, depth, 0}}));
+    const Curve* const sides[] = {&gable, &other, &line, &bow};
+    const EvenSpeed passage(*bow);
+    for (int first = 0; first < 4; ++first)
+        for (const Drawn& how : {kWhole, kInParts[2]}) {
+            auto made = std::make_unique<MultiBlend>();
+            for (int i = first; i < first + 4; ++i)
+                made->contacts.emplace_back(on(add(drawn(*sides[i % 4], i % 2 ? how : kWhole).release())));
+            const MultiBlend& blend = install(std::move(made));
+            ASSERT_EQ(blend.surfaces.size(), 2) << "first " << first;
+            const nurbs::SurfaceSearch search(DAG_get_zq_surface(blend.surfaces[0]));
+            for (const double share : {0.2, 0.4, 0.6, 0.8}) {
+                const Point beside = nurbs::pointAt(*bow, passage.parameterAt(share * passage.length())),
+                            fold(width / 2, beside.y(), beside.z() + (1 - share) * top);
+                nurbs::SurfacePoint near;
+                EXPECT_TRUE(search.closest(fold.data(), near));
+                EXPECT_LT(near.distance, 0.02) << "first " << first << ", at " << share;
+            }
         }
 }
 

@@ -155,6 +155,7 @@ class Folds {
         for (const auto& [from, to] : folds)
             if (auto fold = foldBetween(from, to, *before, *behind)) m_made.push_back(std::move(fold));
     }
+    /// They begin on the first one.
     std::vector<Ends> foldsBetween(const Stretch& one, const Stretch& other) const {
         // A corner may face one so slight that its curve runs on there.
         for (const auto corners : {&Stretch::corners, &Stretch::allCorners}) {
@@ -164,9 +165,11 @@ class Folds {
             for (size_t i = 0; i < from.size(); ++i) folds.emplace_back(from[i].at, to[i].at);
             return folds;
         }
-        return other.allCorners.empty() ? fadingFolds(one, other)
-               : one.allCorners.empty() ? fadingFolds(other, one)
-                                        : std::vector<Ends>();
+        if (other.allCorners.empty()) return fadingFolds(one, other);
+        if (!one.allCorners.empty()) return {};
+        std::vector<Ends> folds = fadingFolds(other, one);
+        for (auto& [from, to] : folds) std::swap(from, to);
+        return folds;
     }
     /// From corners to a curve that has none, as far along it. Where that turns as they do, it goes round them like a cone.
     std::vector<Ends> fadingFolds(const Stretch& sharp, const Stretch& smooth) const {
@@ -210,22 +213,30 @@ class Folds {
         }
         return false;
     }
-    /// It bows as the curves on both sides of it do, and more as the nearer one.
+    /// It bows as the curves on both sides of it do, by the way along these, and more as the nearer one.
     ZqOwned<zq_spline> foldBetween(const Vector& from, const Vector& to, const zq_spline& before,
                                    const zq_spline& behind) const {
         if (isStraight(before) && isStraight(behind))
             return ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data()));
-        const auto bowOf = [](const zq_spline& curve, double t) {
-            const Vector start = derivativesAt(curve, 0)[0], end = derivativesAt(curve, 1)[0];
-            return derivativesAt(curve, t)[0] - start - t * (end - start);
+        const auto bowOf = [](const zq_spline& curve) {
+            return [&curve, passage = EvenSpeed(curve)](double share) {
+                const Vector start = derivativesAt(curve, 0)[0], end = derivativesAt(curve, 1)[0];
+                return derivativesAt(curve, passage.parameterAt(share * passage.length()))[0] - start -
+                       share * (end - start);
+            };
         };
-        const double near = (from - derivativesAt(before, 0)[0]).length(),
-                     far = (from - derivativesAt(behind, 0)[0]).length(), share = near / (near + far);
+        const auto bowBefore = bowOf(before), bowBehind = bowOf(behind);
+        const auto shareAt = [&](const Vector& end, bool isLast) {
+            const double near = (end - derivativesAt(before, isLast)[0]).length(),
+                         far = (end - derivativesAt(behind, isLast)[0]).length();
+            return near / (near + far);
+        };
+        const double shares[] = {shareAt(from, false), shareAt(to, true)};
         nurbs::FittedFunction fold;
         fold.degree = 5;
         fold.value = [&](double t, double* out) {
-            const Vector place =
-                from + t * (to - from) + (1 - share) * bowOf(before, t) + share * bowOf(behind, t);
+            const double share = std::lerp(shares[0], shares[1], t);
+            const Vector place = from + t * (to - from) + (1 - share) * bowBefore(t) + share * bowBehind(t);
             std::copy_n(place.data(), 3, out);
             return true;
         };
