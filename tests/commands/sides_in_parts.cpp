@@ -1,6 +1,7 @@
 // Surfaces whose sides were drawn in parts and joined: they are the same as with whole sides.
 #include "../shapes/drawn_curves.h"
 #include "commands/construction/multi_blend.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
@@ -25,7 +26,7 @@ namespace {
 /// How sides are joined: where they were cut, and whether each part was drawn at its own speed.
 struct Drawn {
     double cut = 0;
-    bool leaps = false;
+    bool leaps = false, isTurned = false;
 };
 constexpr Drawn kWhole, kInParts[] = {{0.5, false}, {0.3, false}, {0.3, true}};
 
@@ -34,7 +35,11 @@ class SidesInParts : public WithCommands {
     using Curve = ZqOwned<zq_spline>;
 
     static Curve drawn(const Curve& side, const Drawn& how) {
-        if (how.cut == 0) return Curve(zq_bs_copy(side.get()));
+        if (how.cut == 0) {
+            Curve whole(zq_bs_copy(side.get()));
+            if (how.isTurned) zq_bs_dir_rev(whole.get());
+            return whole;
+        }
         const double at = std::lerp(side->start(), side->end(), how.cut);
         Curve first(zq_bs_trim(side->start(), at, side.get()));
         zq_spline* second = zq_bs_trim(at, side->end(), side.get());
@@ -246,9 +251,10 @@ TEST_F(SidesInParts, BlendsFromRoundedEdgesGoByLengths) {
 TEST_F(SidesInParts, FilletsFromLinesRunOnByLengths) {
     const Curve edges[] = {Curve(polyline({{0, 0, 0}, {100, 0, 0}})),
                            Curve(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))};
+    constexpr Drawn kTurned{.isTurned = true};
     for (const Curve& edge : edges) {
         ZqOwned<zq_surface> whole;
-        for (const Drawn& how : {kWhole, kInParts[1], kInParts[2]}) {
+        for (const Drawn& how : {kWhole, kInParts[1], kInParts[2], kTurned}) {
             const Curve side = drawn(edge, how);
             const auto panel = [&](const Vector& way) {
                 return add(zq_srf_extr_bs(side.get(), way.data(), 60, 0, 1));
@@ -256,11 +262,33 @@ TEST_F(SidesInParts, FilletsFromLinesRunOnByLengths) {
             auto made = std::make_unique<SymmetricFillet>();
             made->contacts.emplace_back(
                 MoContact(DagNodeInstance(panel({0, -1, 0})), MO_CmdContact::AtV, 0.15));
-            made->second = {panel({0, 0, 1})}, made->isFirstFlipped = true;
+            made->second = {panel({0, 0, 1})};
+            made->isFirstFlipped = !how.isTurned, made->isSecondFlipped = how.isTurned;
             const zq_surface& fillet = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
             EXPECT_FALSE(MS_is_pinched(fillet));
             if (!whole) whole.reset(zq_srf_copy(&fillet));
             EXPECT_LT(std::max(apart(fillet, *whole), apart(*whole, fillet)), 0.1)
+                << &edge - edges << ", cut at " << how.cut << (how.leaps ? " with a leap" : "")
+                << (how.isTurned ? ", turned round" : "");
+        }
+    }
+}
+
+/// Where the panel ends aslant, the wall that its fillet leans on goes on beyond the edge, as that bends at its end.
+TEST_F(SidesInParts, FlangesOfSlantedPanelsEndInTheSamePlace) {
+    const Curve edges[] = {Curve(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}})),
+                           Curve(bezier({{0, 0, 0}, {5, 3, 0}, {20, 10, 5}, {100, 0, 0}}))};
+    for (const Curve& edge : edges) {
+        ZqOwned<zq_surface> whole;
+        for (const Drawn& how : {kWhole, kInParts[0], kInParts[1], kInParts[2]}) {
+            const double back[] = {-10, -60, 15};
+            Dag_node* const panel = add(zq_srf_extr_bs(drawn(edge, how).get(), back, 60, 0, 1));
+            auto made = std::make_unique<FilletFlange>();
+            made->edges.emplace_back(MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0));
+            made->settings.radius = 8, made->angle = 5, made->length.add(0, 15);
+            const zq_surface& fillet = *DAG_get_zq_surface(install(std::move(made)).fillet);
+            if (!whole) whole.reset(zq_srf_copy(&fillet));
+            EXPECT_LT(std::max(apart(fillet, *whole), apart(*whole, fillet)), 0.05)
                 << &edge - edges << ", cut at " << how.cut << (how.leaps ? " with a leap" : "");
         }
     }

@@ -16,6 +16,8 @@
 namespace nurbs {
 namespace {
 
+constexpr int kHoldsBends = 5;  ///< the least degree
+
 /// A spline put together from spans of others, which have the knots and points in common where they meet.
 struct Mended {
     Polygon spline;
@@ -423,9 +425,10 @@ class FunctionSearch {
         if (!valueAt(atEnd ? m_f.to : m_f.from, p.cv(last))) return false;
         const double* derivative = atEnd ? m_f.endDerivative : m_f.startDerivative;
         if (!derivative) return true;
-        const double* knot = &p.knots[m_degree - 1 + (atEnd ? p.spans : 0)];
-        zq_V_ApbB(p.cv(last), (knot[step] - knot[0]) / m_degree, derivative, p.cv(last + step), m_size);
+        const double* bend = m_degree < kHoldsBends ? nullptr : atEnd ? m_f.endBend : m_f.startBend;
+        leadEnd(p, atEnd, derivative, bend);
         equations.hold(last + step);
+        if (bend) equations.hold(last + 2 * step);
         return true;
     }
 
@@ -485,6 +488,19 @@ class FunctionSearch {
 };
 
 }  // namespace
+
+void leadEnd(Polygon& spline, bool atEnd, const double* first, const double* second) {
+    const int degree = spline.degree, last = atEnd ? spline.cvCount() - 1 : 0, step = atEnd ? -1 : 1;
+    const double* const knot = &spline.knots[degree - 1 + (atEnd ? spline.spans : 0)];
+    const double near = knot[step] - knot[0];
+    double *const end = spline.cv(last), *const beside = spline.cv(last + step);
+    zq_V_ApbB(end, near / degree, first, beside, spline.size);
+    if (!second) return;
+    const double far = knot[2 * step] - knot[0];
+    double* const next = spline.cv(last + 2 * step);
+    for (int i = 0; i < spline.size; ++i)
+        next[i] = beside[i] + far / degree * (first[i] + near / (degree - 1) * second[i]);
+}
 
 void alignCorners(Polygon& spline, const FittedFunction& function, const SlopeBeside& slope) {
     const int degree = spline.degree;

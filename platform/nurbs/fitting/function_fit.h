@@ -31,6 +31,9 @@ struct FittedFunction {
     /// Derivatives at the ends, met exactly; null leaves them free.
     const double* startDerivative = nullptr;
     const double* endDerivative = nullptr;
+    /// The same for second ones, where there are first ones. They only count from degree 5 on: below it a single span has no room for them.
+    const double* startBend = nullptr;
+    const double* endBend = nullptr;
     /// Where given, the spline also leaves its corners as the function does: each side alone would leave a smooth one by an angle.
     SlopeBeside slopeBeside = nullptr;
     /// What else is asked of a spline within the tolerance: raises its spans' errors, of which 1 is the most that is allowed. Those that
@@ -52,6 +55,8 @@ std::optional<Polygon> fitFunction(const FittedFunction& function, double tolera
 /// Where the spline may have a corner it was fitted on each side alone, and would leave a smooth curve by a small angle. With the
 /// function's derivatives before and behind it, it doesn't. The spline moves by less than it is off.
 void alignCorners(Polygon& spline, const FittedFunction& function, const SlopeBeside& slope);
+/// Writes the control points beside an end in which a spline has these derivatives. `second` may be null, and leaves one of them.
+void leadEnd(Polygon& spline, bool atEnd, const double* first, const double* second);
 /// A polygon without weights as a spline of its own.
 zq_spline* asSpline(Polygon&& polygon, bool periodic = false);
 

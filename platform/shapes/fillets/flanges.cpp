@@ -547,7 +547,8 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
                                               {.gap = options.gap,
                                                .angle = options.angle,
                                                .mostSpans = options.mostSpans,
-                                               .isClosed = fillet.isClosed})
+                                               .isClosed = fillet.isClosed,
+                                               .leavesEndsExactly = true})
                                           .surface;
     if (!other) return std::nullopt;
     Point on;

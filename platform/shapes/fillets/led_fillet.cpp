@@ -172,7 +172,7 @@ class LedFillet {
                                   std::copy_n(row[i].data(), 3, points + 3 * i);
                               return true;
                           }};
-        sections.from = from, sections.to = to;
+        sections.from = from, sections.to = to, sections.leavesEndsExactly = true;
         SurfaceFillet fillet;
         FilletFit fit = MS_fit_fillet(remembered(std::move(sections)), m_options);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;

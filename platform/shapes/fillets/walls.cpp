@@ -397,6 +397,7 @@ SheetAlong fitted(const Wall& wall, const Slant* start, const Slant* end, const 
     Sections sections{*section, [&](double share, double* points) {
                           return part.at(share, reinterpret_cast<Point*>(points));
                       }};
+    sections.leavesEndsExactly = options.leavesEndsExactly;
     const WallTask& task = wall.task();
     const auto middle = wall.lineAt(0.5);
     const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0;

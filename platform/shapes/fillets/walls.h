@@ -30,6 +30,8 @@ struct FlangeOptions {
     int mostSpans = 400;
     bool isShownRough = false;  ///< where it takes more spans, it comes as near as these allow
     bool isClosed = false;
+    bool leavesEndsExactly =
+        false;  ///< as `Sections` have it: for walls that fillets lean on beyond their ends
     /// Where the line's surface ends, or goes on to be cut off: 1 for the side of along x normal, -1 for the other one. 0: the line's
     /// ground tells.
     int side = 0;

@@ -1,5 +1,10 @@
 #include "shapes/sweeps/section_rows.h"
 
+#include <map>
+#include <utility>
+
+#include "nurbs/numbers/vectors.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -37,4 +42,41 @@ bool slopesBeside(const std::function<bool(double, double*)>& at, double t, doub
         for (size_t i = 0; i < row.size(); ++i) slopes[i] += kShares[k] / step * row[i];
     }
     return true;
+}
+
+std::optional<EndWays> waysAtEnd(const std::function<bool(double, double*)>& at, double t, double inwards,
+                                 size_t size) {
+    // Derivatives at 0 of the polynomial through five rows.
+    constexpr double kSlope[] = {-25 / 12., 4, -3, 4 / 3., -1 / 4.},
+                     kBend[] = {35 / 12., -26 / 3., 19 / 2., -14 / 3., 11 / 12.};
+    std::map<int, std::vector<double>> rows;  // by how many of the shortest steps they lie inwards
+    const double shortest = 1e-4 * inwards;
+    const auto waysOver = [&](int each) -> std::optional<EndWays> {
+        const double step = each * shortest;
+        EndWays ways{std::vector<double>(size), std::vector<double>(size)};
+        for (int k = 0; k < 5; ++k) {
+            const auto [found, isNew] = rows.try_emplace(k * each, size);
+            std::vector<double>& row = found->second;
+            if (isNew && !at(t + k * step, row.data())) return std::nullopt;
+            for (size_t i = 0; i < size; ++i)
+                ways.slopes[i] += kSlope[k] / step * row[i],
+                    ways.bends[i] += kBend[k] / (step * step) * row[i];
+        }
+        return ways;
+    };
+    // Short steps show how rows are rounded, and long ones how the bend changes: those count that agree best with steps twice as long.
+    constexpr int kLongest = 64;
+    constexpr double kUneven = 0.02;
+    std::optional<EndWays> best, ways = waysOver(1);
+    double least = kUneven;
+    const int count = static_cast<int>(size);
+    for (int each = 2; ways && each <= kLongest; each *= 2) {
+        std::optional<EndWays> wider = waysOver(each);
+        if (!wider) break;
+        const double uneven = zq_v_dist(ways->bends.data(), wider->bends.data(), count) /
+                              (zq_v_len(ways->slopes.data(), count) + zq_v_len(ways->bends.data(), count));
+        if (uneven < least) least = uneven, best = std::move(ways);
+        ways = std::move(wider);
+    }
+    return best;
 }

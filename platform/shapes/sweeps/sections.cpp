@@ -138,6 +138,16 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
+    std::optional<EndWays> ends[2];
+    if (sections.leavesEndsExactly && slopes.empty() && !function.periodic) {
+        const double inwards = function.to - function.from;
+        ends[0] = waysAtEnd(function.value, function.from, inwards, function.size);
+        ends[1] = waysAtEnd(function.value, function.to, -inwards, function.size);
+        if (ends[0])
+            function.startDerivative = ends[0]->slopes.data(), function.startBend = ends[0]->bends.data();
+        if (ends[1])
+            function.endDerivative = ends[1]->slopes.data(), function.endBend = ends[1]->bends.data();
+    }
     const auto surfaceThrough = [&](nurbs::Polygon along) {
         for (int i = 0; i < along.cvCount(); ++i) edges.together(along.cv(i));
         return surfaceOf(sections.section, along, sections.closed);

@@ -24,6 +24,9 @@ struct Sections {
     std::vector<double> joints = {};
     /// Leaves them in exactly the directions in which sections do, so that smooth ways have no creases there. That may take more spans.
     bool leavesJointsExactly = false;
+    /// Its ends run and bend exactly as sections do there, so that what goes on from them depends on these alone: a surface that is only
+    /// near them may bend otherwise by a tenth.
+    bool leavesEndsExactly = false;
     /// Without a rail: what else is asked of a surface within the gap, as `nurbs::FittedFunction` has it for spans along v.
     std::function<void(const zq_surface& surface, std::span<double> errors)> alsoAsked = nullptr;
     int degree = 5;  ///< without a rail

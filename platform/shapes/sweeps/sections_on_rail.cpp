@@ -6,6 +6,7 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"
@@ -38,6 +40,12 @@ class FitOnRail {
           m_size(m_points + MC_is_rational(&m_rail, ZQ_tol_dist10)) {
         readRail();
         choosePlaces();
+        constexpr int kLeast = 5;  // of lower degree a single span has no room for bends at both ends
+        if (!sections.leavesEndsExactly || sections.closed || m_size > m_points || m_rail.degree < kLeast)
+            return;
+        const double from = m_rail.start(), to = m_rail.end(), inwards = to - from;
+        m_ends[0] = waysAtEnd(sections.at, from, inwards, m_points);
+        m_ends[1] = waysAtEnd(sections.at, to, -inwards, m_points);
     }
 
     SectionFit run() {
@@ -169,10 +177,20 @@ class FitOnRail {
             for (int i = joint % ringCount(); i < m_spline.cvCount(); i += ringCount())
                 std::ranges::copy(value, m_spline.cv(i)), equations.hold(i);
         }
+        holdEnds(equations);
         if (!equations.solve(m_spline)) return false;
         constexpr int kFree = 3;  // below it, rows beside one joint are others' joints, or beside those
         if (m_rail.degree >= kFree) alignParts();
         return measure();
+    }
+
+    void holdEnds(nurbs::NormalEquations& equations) {
+        for (const bool atEnd : {false, true}) {
+            if (!m_ends[atEnd]) continue;
+            nurbs::leadEnd(m_spline, atEnd, m_ends[atEnd]->slopes.data(), m_ends[atEnd]->bends.data());
+            const int last = atEnd ? m_spline.cvCount() - 1 : 0, step = atEnd ? -1 : 1;
+            equations.hold(last + step), equations.hold(last + 2 * step);
+        }
     }
 
     /// The control points that are places of the surface. Round a ring some are there twice, but only one within its knots.
@@ -404,8 +422,9 @@ class FitOnRail {
     std::vector<Span> m_spans;
     std::vector<Place> m_places;
     nurbs::Polygon m_spline;
-    std::map<double, Ways> m_ways;  ///< by where they come in
-    std::vector<double> m_errors;   ///< of the rail's spans
+    std::map<double, Ways> m_ways;     ///< by where they come in
+    std::optional<EndWays> m_ends[2];  ///< where the surface leaves them exactly
+    std::vector<double> m_errors;      ///< of the rail's spans
     std::vector<double> m_fits,
         m_looks;  ///< where each part is fitted, and where it is only looked at, as shares
     std::vector<double> m_basis, m_off, m_moves;  ///< at one place

@@ -190,6 +190,7 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
     FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
+    wallOptions.leavesEndsExactly = true;
     const double room = MS_room_for_fillet(line, task, wallOptions.side, 1);
     // The flange only goes by the wall's lines: where these meet above the fillet, it may still have room.
     const auto wallAlong = [&] {

@@ -351,6 +351,7 @@ PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, con
         return isTurned ? -normal : normal;
     };
     FlangeOptions options = lines.options(settings.tolerances);
+    options.leavesEndsExactly = true;
     const bool isInside = options.side == 0 || lines.runInside();
     if (isInside) options.side = isFlipped ? -1 : 1;
     return {lines,

@@ -1,10 +1,13 @@
 #include "commands/fillets/settings.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <numeric>
 #include <utility>
 
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
@@ -159,6 +162,19 @@ FilletSettings SectionForm::in(FilletSettings settings) const {
 
 namespace {
 
+/// One of its edges comes back beside the other one.
+bool turnsBack(const zq_surface& added) {
+    const auto wayAt = [&](double u, double v) {
+        double P[4];
+        qxLinear::Vector across, along;
+        zq_eval2_1(u, v, &added, P, across.data(), along.data());
+        return along;
+    };
+    return std::ranges::any_of(std::array{added.u.start(), added.u.end()}, [&](double u) {
+        return dot(wayAt(u, added.v.start()), wayAt(u, added.v.end())) < 0;
+    });
+}
+
 /// On a bent way sections may cross before that: then it runs on less far.
 void runOn(ZqOwned<zq_surface>& fillet, bool atEnd, double t) {
     constexpr int kHalves = 4;
@@ -168,7 +184,7 @@ void runOn(ZqOwned<zq_surface>& fillet, bool atEnd, double t) {
         MS_extend_calmly(*longer, true, atEnd, t);
         const ZqOwned<zq_surface> added(
             MS_trim_to_edge_range(longer.get(), SurfaceEdge{}, std::min(end, t), std::max(end, t)));
-        if (!added || MS_is_pinched(*added)) continue;
+        if (!added || turnsBack(*added) || MS_is_pinched(*added)) continue;
         fillet = std::move(longer);
         return;
     }
