@@ -75,9 +75,8 @@ std::vector<Edge> edgesOf(const CompactMesh& mesh) {
             }
     };
     const int32_t last = std::max(static_cast<int32_t>(mesh.vertices.size()), 1) - 1;
-    const auto fileOf = [=](const Edge& edge) {
-        return std::clamp(edge.low, 0, last);
-    };                                     // it may not be there
+    // A vertex that it names may not be there.
+    const auto fileOf = [=](const Edge& edge) { return std::clamp(edge.low, 0, last); };
     std::vector<uint32_t> ends(last + 2);  // where the files start, until they are full
     forEachSide([&](const Edge& edge) { ++ends[fileOf(edge) + 1]; });
     std::partial_sum(ends.begin(), ends.end(), ends.begin());

@@ -405,8 +405,6 @@ std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& sec
     return Meeting(first, second, secondToFirst, tolerance).run();
 }
 
-namespace {
-
 double lengthOf(const std::vector<MeshChain>& chains) {
     double length = 0;
     for (const MeshChain& chain : chains)
@@ -414,8 +412,6 @@ double lengthOf(const std::vector<MeshChain>& chains) {
             length += distance(Point(chain.points[i].first.point), Point(chain.points[i - 1].first.point));
     return length;
 }
-
-}  // namespace
 
 std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
                                            const AffineMatrix& secondToFirst, double tolerance) {

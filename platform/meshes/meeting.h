@@ -25,6 +25,7 @@ struct MeshChain {
     std::vector<Point> points;
     bool isClosed = false;  ///< the last point is the first one again
 };
+double lengthOf(const std::vector<MeshChain>& chains);
 
 /// The matrix carries the second mesh into the first one's space. Where both lie on each other, no further apart than the tolerance
 /// (in the first one's space), chains run around the area in common; a mesh has none with its copy. The tolerance means nothing

@@ -79,14 +79,6 @@ CompactMesh lifted(CompactMesh mesh, double by) {
     return mesh;
 }
 
-double lengthOf(const std::vector<MeshChain>& chains) {
-    double length = 0;
-    for (const MeshChain& chain : chains)
-        for (size_t i = 1; i < chain.points.size(); ++i)
-            length += distance(Point(chain.points[i - 1].first.point), Point(chain.points[i].first.point));
-    return length;
-}
-
 /// Whether a chain ends where a border of one mesh hardly leaves the other.
 bool endsOnGrazingBorder(const MeshChain& chain, const CompactMesh& first, const CompactMesh& second,
                          const AffineMatrix& toFirst, bool isOfFirst) {
