@@ -1,9 +1,7 @@
 // Which grounds of a row look to the other side than their neighbours.
 #pragma once
-#include "base/linear/points.h"
+#include "shapes/joints/joints.h"
 
-/// By the normals where two meet. At a right angle, as on a box, rounding must not tell: both stay as they were drawn.
-inline bool liesBehind(const qxLinear::Vector& normal, const qxLinear::Vector& neighbours) {
-    constexpr double kClearly = 1e-6;
-    return dot(normal, neighbours) < -kClearly;
-}
+/// The row runs from the end of the one to the start of the other. Where they meet at an edge, it leaves each through the other: that tells
+/// at any angle. Else their normals do.
+bool liesBehind(const Joint& before, const Joint& after);

@@ -11,6 +11,25 @@
 #include "shapes/joints/joints.h"
 
 using qxLinear::Point;
+using qxLinear::Vector;
+
+bool liesBehind(const Joint& before, const Joint& after) {
+    constexpr double kBeside = 1e-3;
+    const auto end = before.at(1, JointOrder::Tangent), start = after.at(0, JointOrder::Tangent),
+               last = before.at(1 - kBeside, JointOrder::Position),
+               next = after.at(kBeside, JointOrder::Position);
+    if (!end || !start) return false;
+    Vector from = last ? end->place - last->place : Vector(),
+           to = next ? next->place - start->place : Vector();
+    constexpr double kEdge = 0.1;  // more than smooth joints have, in radians
+    if (from.normalize() && to.normalize()) {
+        const double leaves = dot(from, start->normal), enters = dot(to, end->normal);
+        if (std::min(std::abs(leaves), std::abs(enters)) > kEdge) return (leaves < 0) == (enters < 0);
+    }
+    constexpr double kClearly =
+        1e-6;  // at a right angle rounding must not tell: both stay as they were drawn
+    return dot(end->normal, start->normal) < -kClearly;
+}
 
 Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     if (parts.empty() || parts.size() != ends.size()) return {};
@@ -27,11 +46,8 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
     }
     // One side of the whole row is up, also where one of two halves is drawn the other way round or is a mirror image.
     std::vector<char> isBehind(parts.size());
-    for (size_t k = 1; k < parts.size(); ++k) {
-        const auto before = parts[k - 1].at(1, JointOrder::Tangent),
-                   after = parts[k].at(0, JointOrder::Tangent);
-        isBehind[k] = isBehind[k - 1] ^ (before && after && liesBehind(before->normal, after->normal));
-    }
+    for (size_t k = 1; k < parts.size(); ++k)
+        isBehind[k] = isBehind[k - 1] ^ liesBehind(parts[k - 1], parts[k]);
     row.at = [parts = std::move(parts), ends = std::move(ends), isBehind = std::move(isBehind), startOf](
                  double share, JointOrder order) {
         const size_t k =

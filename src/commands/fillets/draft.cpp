@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "commands/fillets/chain_lines.h"
+#include "commands/fillets/off_bodies.h"
 #include "commands/registry.h"
 
 namespace {
@@ -38,7 +39,7 @@ int Draft::validate() const {
 qxLinear::Vector Draft::outerSide() const {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
-    const int winding = MO_winding(MoMultiContact(curves), up);
+    const int winding = MO_winding(MoMultiContact(curves, {}), up);
     const bool isMirrored = curves[0]->instance().isMirrored() != areSidesAsSeen();
     return winding < 0 || (winding == 0 && isMirrored) ? -up : up;
 }
@@ -93,7 +94,10 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
 
 int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
-    if (walls.empty()) MO_run_as_outlines(curves);
+    if (walls.empty()) {
+        MO_run_as_outlines(curves);
+        if (!standsOnSurface) MO_lead_off_bodies(curves, turnedGrounds);
+    }
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets) target.emplace(targets, false, tolerances);
     Made made[2];
