@@ -13,8 +13,8 @@
 
 namespace qxDGA {
 
-inline constexpr double kInwards =
-    std::numbers::pi + kLeastTurn;  // what turns by more is no corner for a single square
+/// What turns by more is no corner for a single square, which would fold there.
+inline constexpr double kInwards = std::numbers::pi + kSlightly;
 
 /// The angles of a panel that lies flat, or nearly, seen from the side that it shows.
 class PanelAngles {

@@ -210,6 +210,22 @@ TEST_F(CageCommands, SymmetricBodiesFollowSymmetricCurvesAlike) {
     expectNear(at(20), {0., 5., 0.}), expectNear(at(24), {4., 5., 0.});
 }
 
+/// Both ends of an arch are equally near to what lies below its middle.
+TEST_F(CageCommands, TheWayOfACurveDoesntMatter) {
+    for (const double up : {1., -1.}) {
+        Dag_node* arch = nullptr;
+        edit([&] {
+            const double centre[] = {2, 2, 0}, axis[] = {0, 0, up}, start[] = {2 + 3 * up, 2, 0};
+            arch = DAG_new_spline_node(zq_bs_carc_ang(centre, axis, 3, start, 0, M_PI));
+            DAG_insert_beside(VO_getWorld(), arch);
+        });
+        const AlignCageToCurve& align = alignTo(arch, {6, 7, 8, 13, 18, 17, 16, 11});
+        EXPECT_LT(distance(at(7), {5., 2., 0.}), 1e-6) << up;
+        EXPECT_LT(distance(at(17), {2., 5., 0.}), 1e-6) << up;
+        edit([&] { MO_cmd_undo(align.command()); });
+    }
+}
+
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     Dag_node* curve = line({0., 2., 1.}, {10., 2., 1.});
     alignTo(curve, {11, 12, 13}, [](AlignCageToCurve& a) { a.movesLimit = true; });

@@ -104,7 +104,8 @@ std::vector<Point> turnedTo(const std::vector<Point>& starts, const std::vector<
 }
 
 /// The closest place within a range of the curve. Of two that are equally near, as from a corner's bisector, it is the one along z, or
-/// else y, of the body: so symmetric bodies stay symmetric.
+/// else y, of the body: so symmetric bodies stay symmetric. Of mirror images, as both ends of an arch are from below its middle, it is the
+/// one with the greater x, y or z, whichever way the curve runs.
 class ClosestPlaces {
  public:
     ClosestPlaces(const zq_spline& spline, double from, double to, const AffineMatrix& toBody)
@@ -139,6 +140,8 @@ class ClosestPlaces {
         for (const int axis : {0, 1})
             if (const double less = std::abs(others[axis]) - std::abs(its[axis]); std::abs(less) > same)
                 return less > 0;
+        for (const int axis : {0, 1, 2})
+            if (const double more = its[axis] - others[axis]; std::abs(more) > same) return more > 0;
         return false;
     }
 
