@@ -77,6 +77,7 @@ TEST_F(SidesInParts, MakeTheSameSquaresAndBoundaries) {
     const Curve sides[][4] = {
         {bow(0, 50), bow(1, 7), Curve(polyline({corners[2], corners[3]})), bow(3, 7)},
         {bow(0, 12), swing(1), bow(2, 12), swing(3)},
+        {bow(0, 12), bow(1, 25), bow(2, 45), bow(3, 25)},
         {Curve(polyline({corners[0], {30, 0, 20}, corners[1]})), bow(1, 7), swing(2), bow(3, 7)}};
     enum Kind { AsBoundary, AsSquare, BetweenPanels };
     for (const auto& outline : sides)
@@ -84,14 +85,14 @@ TEST_F(SidesInParts, MakeTheSameSquaresAndBoundaries) {
             const auto build = [&](const Drawn& how) {
                 std::vector<Input<MoContact>> contacts;
                 for (int i = 0; i < 4; ++i) {
-                    Curve side = drawn(outline[i], kind == BetweenPanels && how.leaps ? kWhole : how);
+                    const Curve side = drawn(outline[i], how);
                     const double outwards[] = {0, i ? 1. : -1., -0.1};
                     if (kind == BetweenPanels && i % 2 == 0)
                         contacts.emplace_back(
                             MoContact(DagNodeInstance(add(zq_srf_extr_bs(side.get(), outwards, 40, 0, 1))),
                                       MO_CmdContact::AtV, 0));
                     else
-                        contacts.emplace_back(on(add(side.release())));
+                        contacts.emplace_back(on(add(zq_bs_copy(side.get()))));
                 }
                 if (kind == AsBoundary) {
                     auto made = std::make_unique<Boundary>();
@@ -208,26 +209,32 @@ TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
 
 /// Each control point goes more as the rail does that it is nearer to: by its parameter.
 TEST_F(SidesInParts, ProfilesBetweenUnlikeRailsMakeTheSameSurface) {
-    const Curve profile(bezier({{0, 0, 0}, {0, 20, 25}, {0, 40, -25}, {0, 60, 0}}));
-    ZqOwned<zq_surface> whole;
-    for (const Drawn& how : {kWhole, kInParts[1], kInParts[2]}) {
-        auto sweep = std::make_unique<Rail>();
-        const Curve drawnAs = drawn(profile, how);
-        sweep->profiles = {on(add(zq_bs_copy(drawnAs.get())))};
-        sweep->rails = {on(add(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))),
-                        on(add(polyline({{0, 60, 0}, {100, 60, 0}})))};
-        sweep->mode = SweepMode::Lengths;
-        const zq_surface& surface = *DAG_get_zq_surface(install(std::move(sweep)).surface);
-        if (!whole) whole.reset(zq_srf_copy(&surface));
-        EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.02) << "cut at " << how.cut;
-        // What lies at a parameter of the profile still does.
-        const double share = 0.4, t = std::lerp(drawnAs->start(), drawnAs->end(), share);
-        const Point there = nurbs::pointAt(*drawnAs, t);
-        const double u = std::lerp(surface.u.start(), surface.u.end(), share),
-                     v = std::lerp(surface.v.start(), surface.v.end(), share);
-        EXPECT_LT(std::min({distance(there, nurbs::pointAt(surface, u, surface.v.start())),
-                            distance(there, nurbs::pointAt(surface, surface.u.start(), v))}),
-                  1e-3);
+    const Curve profiles[] = {Curve(bezier({{0, 0, 0}, {0, 20, 25}, {0, 40, -25}, {0, 60, 0}})),
+                              Curve(shapes_test::rounded({{0, 0, 0}, {0, 30, 20}, {0, 60, 0}}, 15))};
+    constexpr Drawn kInArc{0.5, true};
+    for (const Curve& profile : profiles) {
+        ZqOwned<zq_surface> whole;
+        for (const Drawn& how : {kWhole, kInParts[1], kInParts[2], kInArc}) {
+            auto sweep = std::make_unique<Rail>();
+            const Curve drawnAs = drawn(profile, how);
+            sweep->profiles = {on(add(zq_bs_copy(drawnAs.get())))};
+            sweep->rails = {on(add(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))),
+                            on(add(polyline({{0, 60, 0}, {100, 60, 0}})))};
+            sweep->mode = SweepMode::Lengths;
+            const zq_surface& surface = *DAG_get_zq_surface(install(std::move(sweep)).surface);
+            if (!whole) whole.reset(zq_srf_copy(&surface));
+            EXPECT_LT(std::max(apart(surface, *whole), apart(*whole, surface)), 0.02)
+                << &profile - profiles << ", cut at " << how.cut;
+            if (drawnAs->rational > 0 && how.cut == kInArc.cut) continue;  // that arc is drawn anew
+            // What lies at a parameter of the profile still does.
+            const double share = 0.4, t = std::lerp(drawnAs->start(), drawnAs->end(), share);
+            const Point there = nurbs::pointAt(*drawnAs, t);
+            const double u = std::lerp(surface.u.start(), surface.u.end(), share),
+                         v = std::lerp(surface.v.start(), surface.v.end(), share);
+            EXPECT_LT(std::min({distance(there, nurbs::pointAt(surface, u, surface.v.start())),
+                                distance(there, nurbs::pointAt(surface, surface.u.start(), v))}),
+                      1e-3);
+        }
     }
 }
 

@@ -75,19 +75,19 @@ ZqOwned<zq_spline> joined(const Piece* first, const Piece* end) {
 
 }  // namespace
 
-void MC_join_arcs(zq_spline& curve) {
-    if (curve.degree != 2 || curve.rational <= 0) return;
+bool MC_join_arcs(zq_spline& curve) {
+    if (curve.degree != 2 || curve.rational <= 0) return false;
     std::vector<Piece> pieces = piecesOf(curve);
     const auto goesOn = [](const Piece& a, const Piece& b) { return a.goesOnAs(b); };
     const bool isRing = zq_q_bs_clsd(&curve) != 0,
                goesOnAtSeam = isRing && pieces.back().goesOnAs(pieces.front());
     if (pieces.size() < (isRing ? 3 : 2) ||
         (!goesOnAtSeam && std::ranges::adjacent_find(pieces, goesOn) == pieces.end()))
-        return;
+        return false;
     if (goesOnAtSeam) {
         const auto notOn = [](const Piece& a, const Piece& b) { return !a.goesOnAs(b); };
         const auto last = std::ranges::adjacent_find(pieces, notOn);
-        if (last == pieces.end()) return;  // a circle
+        if (last == pieces.end()) return false;  // a circle
         std::ranges::rotate(pieces, last + 1);
     }
     bool changes = false;
@@ -107,13 +107,14 @@ void MC_join_arcs(zq_spline& curve) {
         for (; first != end; ++first)
             if (!arc) add(*first->curve);
     }
-    if (!changes) return;
+    if (!changes) return false;
     // Arcs drawn anew end where measured angles have them, and what follows has to stay joined.
     const int last = whole->cvCount() - 1;
     const Point end = isRing ? nurbs::controlPoint(*whole, 0) : nurbs::pointAt(curve, curve.end());
     for (int c = 0; c < whole->dim; ++c) whole->cv(last)[c] = end[c] * whole->weight(last);
     zq_spline* made = whole.release();
     zq_bs_transfer(&made, &curve);
+    return true;
 }
 
 void MC_begin_at_joint(zq_spline& ring) {

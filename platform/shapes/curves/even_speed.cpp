@@ -163,7 +163,4 @@ SteadyCurve::SteadyCurve(const zq_spline& given, double tolerance) {
     if (!fitted) return;
     curve.reset(nurbs::asSpline(std::move(*fitted)));
     zq_bs_chv_ln(curve.get(), start, given.end());
-    const EvenPassage passage = even;  // the given curve may go
-    toGiven = [=](double share) { return (passage.parameterAt(share * passage.length()) - start) / size; };
-    toSteady = [=](double share) { return passage.wayTo(start + share * size) / passage.length(); };
 }

@@ -66,6 +66,4 @@ struct SteadyCurve {
     SteadyCurve(const zq_spline& given, double tolerance);
 
     ZqOwned<zq_spline> curve;  ///< null where the given one never stood still there, or can't be followed
-    std::function<double(double share)> toGiven,
-        toSteady;  ///< from its parameters to the given one's, and back
 };

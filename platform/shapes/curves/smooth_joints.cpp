@@ -13,6 +13,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "shapes/chains/whole_arcs.h"
 #include "shapes/curves/bends.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/sweeps/plain_profiles.h"
 
 namespace {
@@ -41,6 +42,20 @@ std::optional<double> slowerBehind(const zq_spline& curve, double joint) {
     return in > 0 && out > 0 ? std::optional(out / in) : std::nullopt;
 }
 
+/// From joint to joint, as it was drawn at any speeds.
+void passByLengths(zq_spline& curve, std::vector<PassedJoint>& passed) {
+    std::vector<PassedJoint> joints{{curve.start(), 0}};
+    for (const double joint : jointsOf(curve)) joints.push_back({joint, 0});
+    if (joints.size() == 1) return;
+    joints.push_back({curve.end(), 0});
+    const RailWays ways(curve);
+    if (!(ways.length() > 0)) return;
+    for (PassedJoint& joint : joints) joint.now = ways.wayTo(joint.before);
+    for (double& knot : curve.knots) knot = MC_passed(knot, joints);
+    for (PassedJoint& its : passed) its.now = MC_passed(its.now, joints);
+    zq_boxdel(&curve);
+}
+
 }  // namespace
 
 double MC_passed(double before, const std::vector<PassedJoint>& joints) {
@@ -56,9 +71,10 @@ double MC_passed(double before, const std::vector<PassedJoint>& joints) {
 std::vector<PassedJoint> MC_join_pieces(zq_spline& curve) {
     const double start = curve.start(), end = curve.end();
     std::vector<PassedJoint> joints{{start, start}};
+    bool hasOtherArcs = false;
     if (curve.form != ZQ_FORM_PERIODIC) {
         zq_bs_mek(&curve);
-        MC_join_arcs(curve);
+        hasOtherArcs = MC_join_arcs(curve);
         for (const double joint : jointsOf(curve)) joints.push_back({joint, joint});
     }
     joints.push_back({end, end});
@@ -74,10 +90,12 @@ std::vector<PassedJoint> MC_join_pieces(zq_spline& curve) {
         zq_spline* made = joined.release();
         zq_bs_transfer(&made, &curve);
     }
+    if (curve.form == ZQ_FORM_PERIODIC) return joints;
+    passByLengths(curve, joints);
     const double length = joints.back().now - start;
     for (PassedJoint& its : joints) its.now = std::lerp(start, end, (its.now - start) / length);
-    if (curve.form != ZQ_FORM_PERIODIC) zq_bs_chv_ln(&curve, start, end), sweeping::lowerDegree(curve);
-    return joints;
+    zq_bs_chv_ln(&curve, start, end), sweeping::lowerDegree(curve);
+    return hasOtherArcs ? std::vector<PassedJoint>() : joints;
 }
 
 std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {

@@ -15,7 +15,8 @@ std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolera
 
 /// What was drawn in pieces, as it would have been in one: where a line, an arc or any other span goes on as the same one beyond a joint,
 /// that one goes, whatever speeds and weights the pieces have. So do knots and a degree that the shape doesn't need. Shape and ends stay.
-/// Without weights, its parameters run on evenly between the joints that went and both ends, which are told in their order.
+/// Between the joints that are left it takes as much of the parameters as it does of the way. Both ends and all joints are told in their
+/// order, between which its parameters run on evenly: nothing where arcs have come to be others.
 std::vector<PassedJoint> MC_join_pieces(zq_spline& curve);
 
 /// Where a curve's old parameter has come to lie.

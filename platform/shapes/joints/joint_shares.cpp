@@ -1,10 +1,16 @@
 #include "shapes/joints/joint_shares.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <memory>
 #include <utility>
 
+#include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/roots.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/rail_ways.h"
 
 using qxLinear::Vector;
 
@@ -15,6 +21,60 @@ Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
     joint.at = [at = std::move(joint.at), shareAt = std::move(shareAt)](double share, JointOrder order) {
         return at(shareAt(share), order);
     };
+    return joint;
+}
+
+static bool haveSameParameters(const zq_spline& a, const zq_spline& b) {
+    constexpr int kInSpan = 4;
+    const int places = kInSpan * std::max(a.spans, b.spans) + 1;  // none of them at the knots of even spans
+    const auto at = [](const zq_spline& curve, double share) {
+        return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
+    };
+    for (int i = 1; i < places; ++i)
+        if (const double share = double(i) / places; distance(at(a, share), at(b, share)) > ZQ_tol_dist)
+            return false;
+    return true;
+}
+
+Joint jointPassedAs(Joint joint, const zq_spline& given, const zq_spline& now) {
+    if (haveSameParameters(given, now)) return joint;
+    struct Passed {
+        explicit Passed(const zq_spline& its) : curve(zq_bs_copy(&its)), ways(*curve) {}
+        double wayAt(double share) const {
+            return ways.shareAt(std::lerp(curve->start(), curve->end(), share));
+        }
+        double shareAt(double way) const {
+            return (ways.parameterAt(way * ways.length()) - curve->start()) / (curve->end() - curve->start());
+        }
+        ZqOwned<zq_spline> curve;
+        RailWays ways;
+    };
+    const auto from = std::make_shared<const Passed>(given), to = std::make_shared<const Passed>(now);
+    return jointByShares(
+        std::move(joint), [=](double share) { return from->shareAt(to->wayAt(share)); },
+        [=](double share) { return to->shareAt(from->wayAt(share)); });
+}
+
+/// The same tangent plane on both sides, and bent alike in all directions.
+static bool isWholeAt(const Joint& joint, double share) {
+    constexpr double kStep = 1e-7, kSame = 1e-5;
+    const auto before = joint.at(share - kStep, JointOrder::Change),
+               behind = joint.at(share + kStep, JointOrder::Change);
+    if (!before || !behind || (before->normal - behind->normal).length() > kSame) return false;
+    const auto from = joint.at(0, JointOrder::Position), to = joint.at(1, JointOrder::Position);
+    const double size = from && to ? distance(from->place, to->place) : 0,
+                 bend = size * std::max(before->height.strongest(), behind->height.strongest());
+    const Vector x = Vector::xAxis, y = Vector::yAxis, z = Vector::zAxis;
+    return std::ranges::all_of(std::array{x, y, z, x + y, y + z, z + x}, [&](const Vector& way) {
+        const Vector second = before->height.second(way) - behind->height.second(way),
+                     third = before->height.third(way) - behind->height.third(way);
+        return second.length() * size <= kSame * (1 + bend) &&
+               third.length() * size * size <= 100 * kSame * (1 + bend * bend);
+    });
+}
+
+Joint jointWithRealBreaks(Joint joint) {
+    if (joint) std::erase_if(joint.breaks, [&](const Crossing& its) { return isWholeAt(joint, its.share); });
     return joint;
 }
 

@@ -9,6 +9,10 @@
 /// The same joint, by other shares of it: `shareAt` leads from these to its own, `back` the other way.
 Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
                     const std::function<double(double)>& back);
+/// A joint by the shares of one curve, told by those of another: both have the same shape, but parameters of their own.
+Joint jointPassedAs(Joint joint, const zq_spline& given, const zq_spline& now);
+/// Without breaks where nothing leaps, as where the ground was drawn in parts: knots there would help nobody.
+Joint jointWithRealBreaks(Joint joint);
 
 /// From the shares of one line to those of another, by places that belong together. Whichever of them is the first.
 class JointLead {

@@ -135,11 +135,13 @@ class AlongTwo final : SweepSteps {
     /// Profiles are as wide everywhere as the rails are apart.
     void scaleAlong(std::vector<Curve>& profiles, const std::vector<RailPair>& pairs) {
         putOnCommonKnots(profiles);
-        const Curve described(zq_bs_copy(profiles[0].get()));
+        Curve described(zq_bs_copy(profiles[0].get()));
         std::vector<double> knots = described->knots;  // by the parameters that the profile has from here on
-        if (!m_options.isExplicit && isAlone() && !MC_is_rational(described.get(), ZQ_tol_dist10)) {
+        if (!m_options.isExplicit && isAlone()) {
             const std::vector<PassedJoint> joints = MC_join_pieces(*profiles[0]);
-            for (double& knot : knots) knot = MC_passed(knot, joints);
+            if (joints.empty()) described.reset(zq_bs_copy(profiles[0].get())), knots = described->knots;
+            for (double& knot : knots)
+                if (!joints.empty()) knot = MC_passed(knot, joints);
         }
         if (!m_options.isExplicit) makePlain(profiles);
 

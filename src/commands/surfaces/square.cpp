@@ -25,7 +25,6 @@
 #include "shapes/curves/smooth_joints.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/splines.h"
-#include "shapes/sweeps/plain_profiles.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -142,8 +141,7 @@ class Outline {
         const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
         Joint joint =
             jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
-        if (m_steady[side].toGiven)
-            joint = jointByShares(std::move(joint), m_steady[side].toGiven, m_steady[side].toSteady);
+        joint = jointWithRealBreaks(jointPassedAs(std::move(joint), *m_given[side], *m_parts[side]));
         if (leans(side)) return leaning(std::move(joint), side);
         const double doubts[] = {slant(side, false), slant(side, true)};
         if (doubts[0] > 0 || doubts[1] > 0)
@@ -277,14 +275,11 @@ class Outline {
         if (from > to) zq_bs_dir_rev(m_parts[side].get());
         // Opposite sides go together by their parameters.
         if (!m_parts[side]) return;
-        if (hasGround(side)) {  // that goes by its parameters
-            sweeping::lowerDegree(*m_parts[side]);
-        } else {
-            m_parts[side].reset(MC_without_rests(*m_parts[side]));
-            MC_join_pieces(*m_parts[side]);  // how far its ends turn goes by its spans
-        }
-        m_steady[side] = SteadyCurve(*m_parts[side], m_square.tolerances.gap / 2);
-        if (m_steady[side].curve) m_parts[side] = std::move(m_steady[side].curve);
+        m_given[side] = std::move(m_parts[side]);
+        m_parts[side].reset(MC_without_rests(*m_given[side]));
+        MC_join_pieces(*m_parts[side]);  // how far its ends turn goes by its spans
+        if (SteadyCurve steady(*m_parts[side], m_square.tolerances.gap / 2); steady.curve)
+            m_parts[side] = std::move(steady.curve);
     }
 
     /// How the next curve leaves a side there: along it, and on the axes across it.
@@ -316,7 +311,7 @@ class Outline {
     std::vector<ZqOwned<zq_spline>> m_straight;
     double m_from[4], m_to[4];
     ZqOwned<zq_spline> m_parts[4];
-    SteadyCurve m_steady[4];
+    ZqOwned<zq_spline> m_given[4];  ///< as they were drawn: what a side lies on goes by these parameters
     const int m_status;
 };
 
