@@ -6,6 +6,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
@@ -162,4 +163,33 @@ TEST(OffsetPoles, GoWhereSheetsThroughTheAxisCloseTheBody) {
             zq_for_ring(lid.faces.get(), [&](const zq_face* face) { found += zq_mp_area_fac(face, 1e-4); });
             EXPECT_NEAR(found, area, 1e-3 * area);
         }
+}
+
+/// Each side of the pyramid was drawn with two corners in its tip.
+TEST(OffsetPoles, AreNoneInPyramidsOfTriangles) {
+    constexpr double kHalf = 20, kHeight = 30;
+    const double foot[][3] = {{-kHalf, -kHalf, 0}, {kHalf, -kHalf, 0}, {kHalf, kHalf, 0}, {-kHalf, kHalf, 0}},
+                 tip[] = {0, 0, kHeight}, slant = std::hypot(kHalf, kHeight);
+    std::vector<Surface> sides;
+    std::vector<ShellPart> parts;
+    for (int i = 0; i < 4; ++i) {
+        sides.emplace_back(zq_srf_bilin(foot[i], foot[(i + 1) % 4], tip, tip));
+        parts.push_back({sides.back().get()});
+    }
+    for (const double distance : {0.5, 2.}) {
+        ShellOffset how;
+        how.distance = distance, how.hasWalls = true;
+        const OffsetShell made = MS_offset_shell(parts, how);
+        EXPECT_FALSE(made.isOpen || made.overlaps);
+        // The tip sinks, and the feet stay across from theirs.
+        const double left = std::hypot(kHalf - distance * kHeight / slant,
+                                       kHeight - distance * slant / kHalf + distance * kHalf / slant);
+        for (const ShellPiece& side : made.sides[0]) {
+            ASSERT_TRUE(side.made.surface) << distance;
+            double area = side.faces ? 0 : zq_area_srf(side.made.surface.get(), 1e-6);
+            TR_setFaceSurface(side.faces.get(), side.made.surface.get());
+            zq_for_ring(side.faces.get(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-4); });
+            EXPECT_NEAR(area, kHalf * left * left / slant, 1e-3 * area) << distance;
+        }
+    }
 }

@@ -16,6 +16,7 @@
 #include "nurbs/fitting/fit.h"
 #include "shapes/patchworks/line_beside.h"
 #include "shapes/sweeps/accelerated.h"
+#include "shapes/sweeps/skin.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ std::vector<double> cornersOf(const MoContact& contact, bool countsCreases) {
     constexpr double kSmooth = 0.99985;  // the cosine of a degree
     const zq_spline &line = *contact.uvCurve(), &inSpace = *contact.xyzCurve(true);
     std::vector<double> corners = nurbs::kinks(&line, kSmooth);
-    if (!countsCreases) return corners;
+    if (!countsCreases || MO_is_point(inSpace)) return corners;
     for (const double t : nurbs::kinks(&inSpace, kSmooth)) {
         const double share = (t - inSpace.start()) / (inSpace.end() - inSpace.start()),
                      there = std::lerp(line.start(), line.end(), share),
