@@ -413,6 +413,53 @@ class Accelerated : public Tubes {
 
 }  // namespace
 
+/// On a flat panel each one goes on as it would without the corner, up to the line that it has in common with the next.
+TEST_F(Accelerated, MeetInCorners) {
+    const auto creased = [](double y) {  // one side of it turns off in its middle
+        zq_surface* const s = zq_bld_srf(3, 1, 1, 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        s->u.knots = {0, 1, 2}, s->v.knots = {0, 1};
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1})
+                s->cv(i, j)[0] = 50 * i, s->cv(i, j)[1] = 60 * j + (i == 2 ? y : 0), s->cv(i, j)[2] = 0;
+        return add(s);
+    };
+    const auto both = [](Dag_node* panel) {
+        return std::vector<Input<MoContact>>{
+            side(panel, true),
+            MoContact(DagNodeInstance(panel), MO_CmdContact::AtU, DAG_get_zq_surface(panel)->u.end())};
+    };
+    const std::pair<const char*, std::vector<Input<MoContact>>> cases[] = {
+        {"two edges", both(patch({0, 100, 0}, {0, 100, 60}))},
+        {"an edge with a corner outwards", {side(creased(30), false)}},
+        {"an edge with a corner inwards", {side(creased(30), true)}},
+    };
+    for (const auto& [name, edges] : cases) {
+        SCOPED_TRACE(name);
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts = edges, made->length = 10, made->turn = 40;
+        const AcceleratedSurface& command = install(std::move(made));
+        ASSERT_EQ(command.surfaces.size(), 2);
+        const auto place = [&](int which, double u, double v) {
+            const auto s = MO_copy_world_surface(command.surfaces[which]);
+            return nurbs::pointAt(*s, std::lerp(s->u.start(), s->u.end(), u),
+                                  std::lerp(s->v.start(), s->v.end(), v));
+        };
+        for (const double u : {0., 0.3, 0.7, 1.}) {
+            EXPECT_LT(distance(place(0, u, 1), place(1, u, 0)), 1e-3) << u;
+            for (const int which : {0, 1}) {
+                const qxLinear::Point foot = place(which, 0, 0);
+                const qxLinear::Vector edge = place(which, 0, 1) - foot;
+                const auto off = [&](double v) {
+                    return cross(place(which, u, v) - foot, edge).length() / edge.length();
+                };
+                EXPECT_NEAR(off(0), off(1), 1e-3) << u;
+                EXPECT_NEAR(off(0.5), off(1), 1e-3) << u;
+            }
+        }
+        EXPECT_GT(place(0, 1, 0)[2], 2) << "it turns to the side of the normals";
+    }
+}
+
 TEST_F(Accelerated, TakeOverFromBorderToBorder) {
     for (const double wider : {-20., 20.})
         for (const bool atEnd : {false, true}) {

@@ -2,10 +2,16 @@
 
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/faces.h"
 #include "shapes/offsets/offset_shell.h"
+#include "shapes/regions/planar_face.h"
 #include "shapes/sweeps/revolve.h"
 
 namespace {
@@ -99,5 +105,91 @@ TEST(OffsetPoles, AreNoneWhereTheRestFolds) {
     for (const auto& [surface, distance] : {std::pair(&cone, 38.), {&waist, 8.9}}) {
         const OffsetShell made = inner(*surface, distance);
         EXPECT_EQ(made.sides[0][0].made.status, OffsetSurface::Folded);
+    }
+}
+
+/// Sheets through the axis close a half or a quarter of a cone. Their offsets pass beside its tip.
+TEST(OffsetPoles, GoWhereSheetsThroughTheAxisCloseTheBody) {
+    using Place = std::array<double, 3>;
+    const auto line = [](const Place& from, const Place& to) {
+        ZqOwned<zq_spline> made(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
+        std::ranges::copy(from, made->cv(0)), std::ranges::copy(to, made->cv(1));
+        return made;
+    };
+    const auto triangle = [&](const Place& a, const Place& b, const Place& c) {
+        const auto ab = line(a, b), bc = line(b, c), ca = line(c, a);
+        return MO_new_planar_faces({ab.get(), bc.get(), ca.get()});
+    };
+    const Place tip{0, 0, 0}, middle{0, 0, 40}, start{30, 0, 40}, up{0, 0, 1};
+    for (const bool isHalf : {true, false})
+        for (const double distance : {1.5, 5.}) {
+            SCOPED_TRACE(testing::Message() << isHalf << " " << distance);
+            const double angle = isHalf ? M_PI : M_PI / 2;
+            const Place end{isHalf ? -30. : 0., isHalf ? 0. : 30., 40};
+            const Surface cone = turned({{0, 0}, {30, 40}}, 1, angle);
+            const ZqOwned<zq_spline> rim(
+                zq_bs_carc_ang(middle.data(), up.data(), 30, start.data(), 0, angle));
+            std::vector<ZqOwnedFaces> flat;
+            if (isHalf) {
+                const auto across = line(end, start);
+                flat.push_back(MO_new_planar_faces({rim.get(), across.get()}));
+                flat.push_back(triangle(tip, start, end));
+            } else {
+                const auto in = line(end, middle), out = line(middle, start);
+                flat.push_back(MO_new_planar_faces({rim.get(), in.get(), out.get()}));
+                flat.push_back(triangle(tip, start, middle)), flat.push_back(triangle(tip, middle, end));
+            }
+            std::vector<ShellPart> parts{{cone.get()}};
+            for (const ZqOwnedFaces& face : flat) parts.push_back({face->surface, face.get()});
+            ShellOffset how;
+            how.distance = distance, how.hasWalls = true;
+            const OffsetShell made = MS_offset_shell(parts, how);
+            EXPECT_TRUE(made.isOfBody && !made.isOpen && !made.overlaps);
+            ASSERT_EQ(made.sides[0].size(), parts.size());
+            for (const ShellPiece& piece : made.sides[0]) ASSERT_TRUE(piece.made.surface) << piece.part;
+
+            // Of the lid, what is left of its round part beside the sheets.
+            const double radius = (40 - distance) * 0.75 - distance / 0.8;
+            double area = 0;
+            constexpr int kSteps = 20000;
+            for (int i = 0; i < kSteps; ++i) {
+                const double x = std::lerp(isHalf ? -radius : distance, radius, (i + 0.5) / kSteps);
+                area += std::max(0., std::sqrt(radius * radius - x * x) - distance) *
+                        (radius - (isHalf ? -radius : distance)) / kSteps;
+            }
+            const ShellPiece& lid = made.sides[0][1];
+            double found = lid.faces ? 0 : zq_area_srf(lid.made.surface.get(), 1e-6);
+            TR_setFaceSurface(lid.faces.get(), lid.made.surface.get());
+            zq_for_ring(lid.faces.get(), [&](const zq_face* face) { found += zq_mp_area_fac(face, 1e-4); });
+            EXPECT_NEAR(found, area, 1e-3 * area);
+        }
+}
+
+/// Each side of the pyramid was drawn with two corners in its tip.
+TEST(OffsetPoles, AreNoneInPyramidsOfTriangles) {
+    constexpr double kHalf = 20, kHeight = 30;
+    const double foot[][3] = {{-kHalf, -kHalf, 0}, {kHalf, -kHalf, 0}, {kHalf, kHalf, 0}, {-kHalf, kHalf, 0}},
+                 tip[] = {0, 0, kHeight}, slant = std::hypot(kHalf, kHeight);
+    std::vector<Surface> sides;
+    std::vector<ShellPart> parts;
+    for (int i = 0; i < 4; ++i) {
+        sides.emplace_back(zq_srf_bilin(foot[i], foot[(i + 1) % 4], tip, tip));
+        parts.push_back({sides.back().get()});
+    }
+    for (const double distance : {0.5, 2.}) {
+        ShellOffset how;
+        how.distance = distance, how.hasWalls = true;
+        const OffsetShell made = MS_offset_shell(parts, how);
+        EXPECT_FALSE(made.isOpen || made.overlaps);
+        // The tip sinks, and the feet stay across from theirs.
+        const double left = std::hypot(kHalf - distance * kHeight / slant,
+                                       kHeight - distance * slant / kHalf + distance * kHalf / slant);
+        for (const ShellPiece& side : made.sides[0]) {
+            ASSERT_TRUE(side.made.surface) << distance;
+            double area = side.faces ? 0 : zq_area_srf(side.made.surface.get(), 1e-6);
+            TR_setFaceSurface(side.faces.get(), side.made.surface.get());
+            zq_for_ring(side.faces.get(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-4); });
+            EXPECT_NEAR(area, kHalf * left * left / slant, 1e-3 * area) << distance;
+        }
     }
 }

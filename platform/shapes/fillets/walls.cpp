@@ -11,6 +11,8 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/accelerated_section.h"
+#include "shapes/fillets/accelerated_walls.h"
 #include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/framed_line.h"
 
@@ -40,7 +42,8 @@ double valueAt(const FlangeLaw& law, double share) {
 
 class Wall {
  public:
-    Wall(const Joint& line, const WallTask& task, int side) : m_task(task), m_line(line, side) {
+    Wall(const Joint& line, const WallTask& task, int side, const std::optional<double>& acceleration = {})
+        : m_task(task), m_acceleration(acceleration), m_line(line, side) {
         const auto middle = line ? m_line.atParameter(0.5) : std::nullopt;
         if (const auto stand = middle ? standAt(*middle, 0.5) : std::nullopt) {
             // Walls lean off their surface, or, where they run on from it, to the side of its normal. The middle tells for all.
@@ -61,19 +64,27 @@ class Wall {
     std::optional<Point> at(double share, double height) const {
         const bool isStraight = share < 0 ? m_startsStraight : share > 1 && m_endsStraight;
         const auto line = lineOf(isStraight ? m_line.at(share) : m_line.turningOn(share), share);
-        if (!line || !m_task.crown) return line ? std::optional(line->at(height)) : std::nullopt;
-        Point points[kCrowned + 1];
-        if (!crownedAt(*line, points)) return std::nullopt;
+        if (!line || hasStraightLines()) return line ? std::optional(line->at(height)) : std::nullopt;
+        Point points[kCurved + 1];
+        if (!sectionAt(*line, share, points)) return std::nullopt;
         const double u = (height - m_task.lowest) / (m_task.highest - m_task.lowest);
-        for (int last = kCrowned; last > 0; --last)
+        for (int last = kCurved; last > 0; --last)
             for (int i = 0; i < last; ++i) points[i] += u * (points[i + 1] - points[i]);
         return points[0];
     }
 
-    static constexpr int kCrowned = MS_section_degree(SectionOrder::Position);
-    bool crownedAt(const WallLine& line, Point* points) const {
-        return MS_crowned_section(line.at(m_task.lowest), line.at(m_task.highest), line.across, *m_task.crown,
-                                  points);
+    bool hasStraightLines() const { return !m_task.crown && !m_acceleration; }
+    static constexpr int kCurved = MS_section_degree(SectionOrder::Position);
+    /// Of one that isn't straight, at the line's share of the rail.
+    bool sectionAt(const WallLine& line, double share, Point* points) const {
+        if (!m_acceleration)
+            return MS_crowned_section(line.at(m_task.lowest), line.at(m_task.highest), line.across,
+                                      *m_task.crown, points);
+        const double length = line.up.length();
+        if (!(length > 0)) return false;
+        MS_accelerated_section({line.foot, line.up / length, line.across, m_line.bendAt(share)}, length,
+                               *m_acceleration, points);
+        return true;
     }
 
  private:
@@ -96,6 +107,8 @@ class Wall {
     }
 
     std::optional<WallLine> lineOf(const std::optional<LineFrame>& frame, double share) const {
+        if (m_acceleration && frame)
+            return WallLine{frame->at, valueAt(m_task.length, share) * frame->outwards, frame->normal};
         const auto stand = frame ? standAt(*frame, share) : std::nullopt;
         if (!stand) return std::nullopt;
         const double angle = m_lean * valueAt(m_task.angle, share);
@@ -161,6 +174,7 @@ class Wall {
     }
 
     const WallTask& m_task;
+    const std::optional<double> m_acceleration;  ///< see `MS_accelerated_walls`
     FramedLine m_line;
     double m_lean = 1;
     bool m_startsStraight = false, m_endsStraight = false;
@@ -211,7 +225,11 @@ std::optional<Meeting> meetingAt(double height, Meeting x, const Wall& first, co
             if (!moved) return std::nullopt;
             change.col(c) = (*moved - *left) / by;
         }
-        x -= change.fullPivLu().solve(*left);
+        // Walls that lie in one plane have more than one line in common: the next one is that halfway between them.
+        Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix4d> solver;
+        constexpr double kOnePlane = 1e-7;
+        solver.setThreshold(kOnePlane);
+        x -= solver.compute(change).solve(*left);
         if (!x.allFinite()) return std::nullopt;
         left = apart(x);
     }
@@ -301,7 +319,7 @@ class WallBetweenCorners {
  public:
     /// Null where an end stays as it is.
     WallBetweenCorners(const Wall& wall, const Slant* start, const Slant* end, const FlangeOptions& options)
-        : m_wall(wall), m_start(start), m_end(end), m_isStraight(!wall.task().crown) {
+        : m_wall(wall), m_start(start), m_end(end), m_isStraight(wall.hasStraightLines()) {
         for (const Crossing& leap : wall.rail().leaps(options)) {
             if (leap.smooth >= 2 || !(leap.share > 0 && leap.share < 1)) continue;  // others' parts
             if (start && m_startsReach == 1 && hasRoom(*start, 1, leap.share)) m_startsReach = leap.share;
@@ -329,14 +347,14 @@ class WallBetweenCorners {
         return true;
     }
 
-    int degree() const { return m_isStraight ? 1 : Wall::kCrowned; }
+    int degree() const { return m_isStraight ? 1 : Wall::kCurved; }
     /// Writes the control points of a section.
     bool at(double share, Point* controls) const {
         const WallTask& task = m_wall.task();
         if (!isSlanted()) {
             const auto line = m_wall.lineAt(share);
             if (!line) return false;
-            if (task.crown) return m_wall.crownedAt(*line, controls);
+            if (!m_wall.hasStraightLines()) return m_wall.sectionAt(*line, share, controls);
             controls[0] = line->at(task.lowest), controls[1] = line->at(task.highest);
             return true;
         }
@@ -405,14 +423,16 @@ SheetAlong fitted(const Wall& wall, const Slant* start, const Slant* end, const 
     return MS_fit_along(wall.rail(), sections, gap, options);
 }
 
-}  // namespace
-
-std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed) {
+/// Without `turns` none is accelerated.
+std::vector<SheetAlong> wallsAlong(std::span<const WallSide> sides, std::span<const double> turns,
+                                   bool isClosed) {
     const size_t count = sides.size();
     std::vector<SheetAlong> made(count);
     std::vector<std::optional<Wall>> walls(count);
     qxUtil::parallelFor(count, 1, [&](size_t i) {
-        if (sides[i].line) walls[i].emplace(sides[i].line, sides[i].task, sides[i].options.side);
+        if (sides[i].line)
+            walls[i].emplace(sides[i].line, sides[i].task, sides[i].options.side,
+                             turns.empty() ? std::nullopt : std::optional(turns[i]));
         if (walls[i] && !walls[i]->measure()) walls[i].reset();
     });
     // Each corner belongs to the wall that ends there.
@@ -437,6 +457,16 @@ std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed)
         made[i].isOpen = before == Corner::Open || behind == Corner::Open;
     });
     return made;
+}
+
+}  // namespace
+
+std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed) {
+    return wallsAlong(sides, {}, isClosed);
+}
+std::vector<SheetAlong> MS_accelerated_walls(std::span<const WallSide> sides, std::span<const double> turns,
+                                             bool isClosed) {
+    return wallsAlong(sides, turns, isClosed);
 }
 
 SheetAlong MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options) {

@@ -163,7 +163,7 @@ class Shell {
         closeEdges(made);
         for (size_t i = 0; i < m_loops.size(); ++i) {
             double& deviation = made[m_loops[i].piece].made.deviation;
-            for (const EdgeReach& reach : reaches[i]) deviation = std::max(deviation, reach.lost);
+            for (const EdgeReach& reach : reaches[i]) deviation = std::max(deviation, reach.parted);
             for (const EdgeStretch& stretch : m_loops[i].stretches)
                 deviation = std::max(deviation, stretch.apart);
             if (m_loops[i].comesApart()) deviation = 2 * std::abs(distance);
@@ -216,7 +216,7 @@ class Shell {
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
             if (std::ranges::any_of(reaches[i], [](const EdgeReach& reach) {
-                    return !reach.lost && !(reach.from < reach.to);
+                    return !reach.isLost && !(reach.from < reach.to);
                 })) {
                 made.made.status = OffsetSurface::Folded;  // neighbours have come together over it
                 return;
@@ -244,7 +244,7 @@ class Shell {
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
             for (size_t k = 0; k < reaches[i].size(); ++k) {
-                if (reaches[i][k].lost) continue;
+                if (reaches[i][k].isLost) continue;
                 bool isOn[4] = {true, true, true, true};
                 for (const double share : {0., 0.2, 0.5, 0.7, 1.}) {
                     const auto uv = edges.at(m_loops[i].stretches[k],
@@ -313,7 +313,7 @@ class Shell {
                 add(zq_bs_line_2pt(last->data(), to.data(), 2));
         };
         for (size_t i = 0; i < loop.stretches.size(); ++i) {
-            if (reaches[i].lost) continue;
+            if (reaches[i].isLost) continue;
             const EdgeStretch& stretch = loop.stretches[i];
             const auto start = edges.at(stretch, reaches[i].from), end = edges.at(stretch, reaches[i].to);
             zq_spline* const spline = start && end ? drawn(stretch, reaches[i], surface, edges) : nullptr;

@@ -204,6 +204,13 @@ bool runsOn(const OffsetEdges& edges, const EdgeStretch& before, double s, const
 std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
                                                        const EdgeStretch& behind) {
     double s = 1, t = 0;
+    // Offsets of sheets that end in the tip of a cone meet nowhere beside that, but farther on.
+    bool isTip = false;
+    for (const double inside : {0.1, 0.2, 0.4, 0.7}) {
+        if (edges.at(before, s) && edges.at(behind, t)) break;
+        s = 1 - inside, t = inside, isTip = true;
+    }
+    double lastS = s, lastT = t;
     constexpr int kMostSteps = 30;
     constexpr double kStill = 1e-11, kRounding = 1e-7;  // far from the origin
     double last = HUGE_VAL, least = HUGE_VAL;
@@ -211,7 +218,12 @@ std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges,
     for (int i = 0; i < kMostSteps; ++i) {
         const auto a = edges.at(before, s), b = edges.at(behind, t);
         const auto ways = waysAt(edges, before, s, behind, t);
-        if (!a || !b || !ways) return {};
+        if (!a || !b || !ways) {
+            if (!isTip || i == 0) return {};
+            s = std::midpoint(s, lastS), t = std::midpoint(t, lastT);
+            continue;
+        }
+        lastS = s, lastT = t;
         const Eigen::Vector2d off((*b)[0] - (*a)[0], (*b)[1] - (*a)[1]);
         const double scale = ways->col(0).norm() + ways->col(1).norm();
         if (off.norm() <= kStill * scale || (off.norm() <= kRounding * scale && off.norm() > last / 2))
@@ -223,7 +235,8 @@ std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges,
             if (areTogether) nearest.emplace(s, t);
         }
         if (areParallel(*ways)) {
-            if (i > 0) return nearest;
+            const bool comeNearer = isTip && !areTogether && isGoingOn(*ways);
+            if (i > 0 && !comeNearer) return nearest;
             if (areTogether || !isGoingOn(*ways)) return {};
             const Eigen::Vector2d way = (ways->col(0) - ways->col(1)).normalized();
             const double half = off.dot(way) / 2;

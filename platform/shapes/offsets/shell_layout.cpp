@@ -54,12 +54,19 @@ std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& e
             reaches[i].to = corner->first, reaches[next].from = corner->second;
     }
     for (size_t i = 0; i < count; ++i) {
+        const EdgeStretch &its = loop.stretches[i], &last = loop.stretches[(i + count - 1) % count],
+                          &next = loop.stretches[(i + 1) % count];
         const double over = reaches[i].from - reaches[i].to;
-        if (over < 0 || loop.stretches[i].kind != EdgeStretch::Free) continue;
-        const size_t last = (i + count - 1) % count, next = (i + 1) % count;
-        if (const auto corner = cornerBetween(edges, loop.stretches[last], loop.stretches[next])) {
-            reaches[last].to = corner->first, reaches[next].from = corner->second;
-            reaches[i].lost = over * lengthOf(loop.stretches[i]);
+        const bool isFree = its.kind == EdgeStretch::Free && over >= 0;
+        // Sheets through a cone's tip pass beside that of its offset.
+        const bool isTip = its.kind == EdgeStretch::Pole && last.kind == EdgeStretch::Sharp &&
+                           next.kind == EdgeStretch::Sharp;
+        if (!isFree && !isTip) continue;
+        if (const auto corner = cornerBetween(edges, last, next)) {
+            reaches[(i + count - 1) % count].to = corner->first,
+                                      reaches[(i + 1) % count].from = corner->second;
+            reaches[i].isLost = true;
+            if (isFree) reaches[i].parted = over * lengthOf(its);
         }
     }
     return reaches;
@@ -179,7 +186,7 @@ std::vector<double> breaksOf(const EdgeStretch& stretch, const EdgeReach& reach)
 bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges) {
     constexpr int kPlaces = 16;
     for (size_t k = 0; k < reaches.size(); ++k)
-        for (int i = 0; i <= kPlaces && !reaches[k].lost; ++i) {
+        for (int i = 0; i <= kPlaces && !reaches[k].isLost; ++i) {
             const auto uv =
                 edges.at(loop.stretches[k], std::lerp(reaches[k].from, reaches[k].to, double(i) / kPlaces));
             if (!uv) return false;

@@ -21,8 +21,8 @@ struct ShellLoop {
 /// Where a stretch begins and ends on an offset, in its shares. Where the next one doesn't follow, a line leads there.
 struct EdgeReach {
     double from = 0, to = 1;
-    /// Of a free one that has no room between its neighbours, which meet instead: as far apart have those come that stand on them.
-    double lost = 0;
+    bool isLost = false;  ///< it has no room between its neighbours, which meet instead
+    double parted = 0;    ///< of a free one: as far apart have those come then that stand on them
 };
 /// Of all stretches, by loops.
 using ShellReaches = std::vector<std::vector<EdgeReach>>;

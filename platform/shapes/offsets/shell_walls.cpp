@@ -64,7 +64,7 @@ class ShellWalls {
     std::vector<ZqOwned<zq_surface>> run() {
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
-                const bool isLost = m_reaches[0][i][k].lost || (m_count > 1 && m_reaches[1][i][k].lost);
+                const bool isLost = m_reaches[0][i][k].isLost || (m_count > 1 && m_reaches[1][i][k].isLost);
                 if (m_loops[i].stretches[k].kind == EdgeStretch::Free && !isLost) addEdge({i, k});
             }
         closeCorners();
