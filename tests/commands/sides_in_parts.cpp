@@ -301,4 +301,22 @@ TEST_F(SidesInParts, FlangesOfSlantedPanelsEndInTheSamePlace) {
     }
 }
 
+/// As do the pieces of a lamp's outline on a hood and a fender, each within its tolerance of the same curve.
+TEST_F(SidesInParts, RollsGoOnWherePiecesNearlyMeet) {
+    constexpr double kLength = 50, kRadius = 0.5;
+    for (const double step : {-0.004, 0., 0.004})
+        for (const double degrees : {0., 0.3, -0.3}) {
+            const double turn = degrees * M_PI / 180, c = std::cos(turn), s = std::sin(turn);
+            auto made = std::make_unique<TubeFlange>();
+            for (Dag_node* panel : {sheet({0, 0, 0}, {kLength, 0, 0}, {0, 30, 0}),
+                                    sheet({kLength + step, 0, 0}, {kLength * c, kLength * s, 0}, {0, 30, 0})})
+                made->edges.emplace_back(MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0));
+            made->radius.add(0, kRadius), made->angle.add(0, 90), made->length.add(0, 1);
+            const TubeFlange& flange = install(std::move(made), degrees == 0 ? 0 : TubeFlange::IsNotSmooth);
+            ASSERT_TRUE(flange.roll.value) << step << ' ' << degrees;
+            EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(flange.roll), 1e-6), M_PI * kRadius * kLength, 0.05)
+                << step << ' ' << degrees;
+        }
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include "commands/fillets/chain_lines.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <iterator>
@@ -22,6 +23,7 @@
 #include "nurbs/evaluate/standstills.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/integrate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/shapes/surface_curves.h"
@@ -314,10 +316,13 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked, const LineGr
         m_sides.push_back(m_chain[i].isOnSurface() ? endOf(m_chain[i], m_parts[i]) : 0);
 }
 
+constexpr double kSmooth = 0.99985;  // the cosine of a degree
+
+/// Pieces of a ring that was thrown onto several panels were fitted each for itself, and meet at a slight angle.
 static bool runsOn(const MoContact& contact, const MoContact& next) {
-    MoMultiContact both;
-    both.append(contact), both.append(next);
-    return both.isSmooth() && both.isContinuous();
+    if (!contact.joinsAt(MoContact::Last, next, MoContact::Start, {})) return false;
+    const auto end = contact.evaluateEnd(MoContact::Last), start = next.evaluateEnd(MoContact::Start);
+    return end && start && dot(end->tangent, start->tangent) > kSmooth;
 }
 
 bool ChainLines::areOneOnSurfaces() const {
@@ -400,6 +405,30 @@ FlangeOptions ChainLines::options(const Tolerances& tolerances, const SheetContr
     return options;
 }
 
+/// Pieces that were thrown onto neighbouring panels end a little apart, each within its tolerance. Who goes along them would leap there,
+/// and see them run to the side or back: they meet in the middle.
+static void closeGaps(std::vector<Joint>& parts, bool isRing) {
+    std::vector<std::array<Vector, 2>> moves(parts.size());
+    for (size_t i = 0; i + (isRing ? 0 : 1) < parts.size(); ++i) {
+        const size_t next = (i + 1) % parts.size();
+        const auto end = parts[i].at(1, JointOrder::Position),
+                   start = parts[next].at(0, JointOrder::Position);
+        if (!end || !start) continue;
+        const Vector gap = start->place - end->place;
+        if (gap.length() > ZQ_tol_dist && gap.length() < get_max_continuity_gap())
+            moves[i][1] = gap / 2, moves[next][0] = -gap / 2;
+    }
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (moves[i] == std::array<Vector, 2>()) continue;
+        parts[i].at = [its = std::move(parts[i].at), move = moves[i]](double share, JointOrder order) {
+            auto ground = its(share, order);
+            const double late = share * share * (3 - 2 * share);  // directions at the ends stay
+            if (ground) ground->place += (1 - late) * move[0] + late * move[1];
+            return ground;
+        };
+    }
+}
+
 Joint ChainLines::row(size_t from, size_t to) const {
     std::vector<Joint> parts;
     for (size_t i = from; i < to; ++i) parts.push_back(m_parts[i % m_parts.size()]);
@@ -409,6 +438,7 @@ Joint ChainLines::row(size_t from, size_t to) const {
     double length = 0;
     for (size_t i = from; i < to; ++i) ends.push_back(length += m_lengths[i % m_lengths.size()]);
     for (double& end : ends) end /= length;
+    closeGaps(parts, to - from == m_parts.size() && m_chain.isClosed());
     return jointInRow(std::move(parts), std::move(ends));
 }
 
@@ -426,8 +456,6 @@ std::vector<size_t> ChainLines::contactsOf(size_t first, size_t next, double fro
     }
     return contacts;
 }
-
-constexpr double kSmooth = 0.99985;  // the cosine of a degree
 
 bool ChainLines::runsOnRound(Laws laws) const {
     const auto varies = [](const MO_ValueLaw* law) { return law->samples.size() > 1; };
