@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "commands/fillets/draft.h"
+#include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -189,6 +190,71 @@ TEST_F(WindowsInPieces, MayBeMadeOfLinesThatCross) {
                 EXPECT_EQ(command->status, 0);
                 EXPECT_NEAR(standing, rimAt(place), 1e-2) << place.first << ' ' << place.second;
             }
+        }
+}
+
+/// Somebody turns a piece round in its place, mirrors all of them, or replaces them by others that were drawn another way: what they enclose
+/// stays cut out, also over the border.
+TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
+    constexpr double k = kHalf;
+    for (const bool areWalls : {false, true})
+        for (const bool areDrawnBack : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "walls " << areWalls << ", drawn back " << areDrawnBack);
+            lay(false);
+            const auto sidesOf = [=](double size, bool isBack) {
+                const double x = isBack ? -size : size;
+                return std::vector{
+                    line({{-x, -size, 0}, {x, -size, 0}}), line({{size, -size, 0}, {size, size, 0}}),
+                    line({{x, size, 0}, {-x, size, 0}}), line({{-size, size, 0}, {-size, -size, 0}})};
+            };
+            std::vector<Dag_node*> window = sidesOf(k, areDrawnBack);
+            draw(window, {1, 1}, areWalls);
+            const std::pair<double, double> inside[] = {{1 / kWidth, 1 / kHeight}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+            const double left = kWidth * kHeight - 4 * k * k;
+            const auto change = [&](Dag_node* piece, auto edits) {
+                DagTransform transform = DAG_transform_get(piece);
+                edits(transform);
+                DAG_transform_set(piece, transform);
+                MSG_send_dag_modified(piece);
+            };
+            edit([&] {
+                change(window[0],
+                       [](DagTransform& its) { its.rotation[2] = 180, its.translation[1] -= 2 * k; });
+                MSG_send_update();
+            });
+            EXPECT_NEAR(area(), left, 1e-3) << "a piece was turned round";
+            undo();
+            MSG_send_update();
+            EXPECT_NEAR(area(), left, 1e-3);
+            edit([&] {
+                for (Dag_node* piece : window) change(piece, [](DagTransform& its) { its.scale[1] = -1; });
+                MSG_send_update();
+            });
+            EXPECT_NEAR(area(), left, 1e-3) << "all were mirrored";
+
+            std::vector<Dag_node*> larger = sidesOf(2 * k, !areDrawnBack);
+            std::swap(larger[0], larger[2]);  // they lie mirrored
+            for (size_t i = 0; i < window.size(); ++i) {
+                if (areWalls) {
+                    const double up[] = {0, 0, 1};
+                    larger[i] = DAG_new_surface_node(
+                        zq_srf_extr_bs(DAG_get_zq_spline(larger[i]), up, 2, -1, 1), "wall");
+                    DAG_insert_below(VO_getWorld(), larger[i]);
+                }
+                moveTo(larger[i], 1, 1);
+                MO_Command* const drawer =
+                    MO_cmd_find(window[i], NodeUse::Read, areWalls ? Intersect::kNumber : Project::kNumber);
+                edit([&] {
+                    EXPECT_TRUE(areWalls ? MO_cmd_replace(drawer, window[i], larger[i])
+                                         : MO_cmd_replace(drawer, CommandThing(on(window[i])),
+                                                          CommandThing(on(larger[i]))));
+                    MSG_send_update();
+                });
+            }
+            EXPECT_NEAR(area(), kWidth * kHeight - 16 * k * k, 1e-3) << "all were replaced";
+            moveAll(larger, {1, 0});
+            EXPECT_NEAR(area(), kWidth * kHeight - 8 * k * k, 1e-3) << "over the border";
         }
 }
 

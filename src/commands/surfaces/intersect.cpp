@@ -443,6 +443,12 @@ void Intersect::lookBack() {
 }
 
 /// Where the other surface isn't, there is no curve.
+bool Intersect::turnSheet() {
+    if (!plane && !DAG_get_zq_surface(first)) return false;
+    isFirstTurned = !isFirstTurned;
+    return true;
+}
+
 int Intersect::run() {
     isToLookAt = isOnBoth && !plane;
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},

@@ -80,6 +80,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>,
     bool isHiddenThere(const Dag_node* face) const;
     /// Nothing is left of two bodies that only touch: what they have in common is meant, or one that the other covers is cut.
     bool isMeantHidden() const override;
+    /// The other side of a sheet or plane counts as the one behind it. Those of a group tell that together.
+    bool turnSheet();
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;

@@ -15,14 +15,17 @@
 #include "commands/history.h"
 #include "commands/inputs.h"
 #include "commands/references.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/dependence_things.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "geometry/trims/window_rings.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -68,6 +71,33 @@ void notePiece(MO_Curve_on_Surface* curve, CosInside inside) {
         MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
 }
 
+/// Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
+bool isUsersCut(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const its = MO_trim_stage_along(curve);
+    return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
+}
+
+/// The window may tell another side than was known. A wall through several plates has one for all of them, and where the surface closes,
+/// pieces go round that as well.
+bool mayTurn(const MO_Curve_on_Surface* curve) {
+    if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
+    if (nurbs::UvDomain(*DAG_get_zq_surface(curve->surfaceNode)).closesAnywhere()) return false;
+    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    if (!drawer || drawer->row.number != Intersect::kNumber) return curve->flags & COS_WINDOW_PIECE;
+    return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
+}
+
+/// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that.
+void turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
+    const CosSides before = MO_cos_sides(curve);
+    if (before.inside != MO_other_side(inside)) return;
+    MO_cos_set_sides(curve, {inside, before.wall});
+    auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
+    if (!drawer || drawer->row.number != Intersect::kNumber) return;
+    const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
+    drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
+}
+
 /// Over the joint of two plates, neither may have seen enough of the window: what its pieces have left there belongs to it as well.
 void noteOnOtherPlates(const Pieces& window) {
     CurveDrawings drawings;
@@ -86,11 +116,14 @@ void noteOnOtherPlates(const Pieces& window) {
     }
 }
 
-void noteRing(const Pieces& ring) {
+void noteRing(const Pieces& ring, bool areSomeTurned) {
     std::vector<const zq_spline*> splines;
     for (const Piece& piece : ring) splines.push_back(piece.curve->spline);
     const std::vector<CosInside> insides = MO_insides_in_parameters(splines);
-    for (size_t i = 0; i < ring.size(); ++i) notePiece(ring[i].curve, insides[i]);
+    for (size_t i = 0; i < ring.size(); ++i) {
+        if (areSomeTurned) turnPiece(ring[i].curve, insides[i]);
+        notePiece(ring[i].curve, insides[i]);
+    }
 }
 
 /// By how much the curve turns to the left, and the way in which it goes on from the one before.
@@ -114,8 +147,23 @@ double turnAlong(const zq_spline& curve, bool isReversed, std::optional<nurbs::U
     return turn;
 }
 
+/// They go on as each other, and are known to enclose something on either side of them: some were turned round since. Two windows that end
+/// in one place of the border aren't one.
+bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface& ends) {
+    bool isLeft = false, isRight = false;
+    for (const MC_Link& link : chain) {
+        const auto& [curve, its] = all[size_t(link.piece)];
+        if (&link != &chain.back() && ends.isOnBorder(its[link.reversed ? 0 : 1])) return false;
+        if (!mayTurn(curve)) return false;
+        const CosInside inside = MO_cos_inside(curve);
+        if (inside != CosInside::Unknown)
+            ((inside == CosInside::Left) != link.reversed ? isLeft : isRight) = true;
+    }
+    return isLeft && isRight;
+}
+
 /// What lies over a border encloses the bay that it turns round, as one curve does.
-void noteBay(const Pieces& all) {
+void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
     constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
     std::vector<MC_CurveEnds> ends;
     double shortest = HUGE_VAL;
@@ -129,16 +177,21 @@ void noteBay(const Pieces& all) {
         for (const MC_Link& link : chain)
             turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
         if (std::abs(turn) < kBay) continue;
-        for (const MC_Link& link : chain)
-            notePiece(all[size_t(link.piece)].curve,
-                      (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
+        const bool isToTurn = areSomeTurned(all, chain, onSurface);
+        for (const MC_Link& link : chain) {
+            MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
+            const CosInside inside = (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right;
+            if (isToTurn) turnPiece(curve, inside);
+            notePiece(curve, inside);
+        }
     }
 }
 
 /// They close something together.
 struct Window {
     Pieces pieces;
-    bool isRing;  ///< else it leads from border to border
+    bool isRing;                 ///< else it leads from border to border
+    bool areSomeTurned = false;  ///< it isn't on the side of them that was known
 };
 
 /// Rings, which may have corners in common, and then the rest. Where windows lie side by side, their sides would close others, too: those
@@ -155,17 +208,27 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
         return curves;
     };
     const auto isOpen = [&](const MO_Curve_on_Surface* curve) { return unclosed.contains(curve); };
-    const auto takeRings = [&](const std::vector<MO_Curve_on_Surface*>& open,
-                               const std::vector<MO_Curve_on_Surface*>& closed) {
-        for (const auto& ring : MO_rings_of_pieces(open, closed)) {
-            Window& window = windows.emplace_back(Window{{}, true});
+    const auto takeRings = [&](const std::vector<std::vector<MO_Curve_on_Surface*>>& rings,
+                               bool areSomeTurned = false) {
+        for (const auto& ring : rings) {
+            Window& window = windows.emplace_back(Window{{}, true, areSomeTurned});
             for (const MO_Curve_on_Surface* curve : ring)
                 window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
         }
     };
-    takeRings(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; }), {});
-    takeRings(curvesWhere(isOpen), {});
-    takeRings(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen)));
+    takeRings(
+        MO_rings_of_pieces(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; })));
+    takeRings(MO_rings_of_pieces(curvesWhere(isOpen)));
+    // While others are on their way, pieces of several windows may close something for a moment.
+    auto turned = MO_rings_of_turned_pieces(
+        curvesWhere([&](const auto* curve) { return isOpen(curve) && mayTurn(curve); }));
+    std::erase_if(turned, [](const auto& ring) {
+        return std::ranges::any_of(ring, [pick = MO_trim_picked_within(ring[0])](const auto* curve) {
+            return MO_trim_picked_within(curve) != pick;
+        });
+    });
+    takeRings(turned, true);
+    takeRings(MO_rings_of_pieces(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen))));
     Pieces rest;
     std::ranges::copy_if(all, std::back_inserter(rest), isOpen, &Piece::curve);
     while (!rest.empty()) {
@@ -200,12 +263,6 @@ std::set<const MO_Curve_on_Surface*> sharedSides(const Dag_node* surface, const 
                 for (const Piece& piece : other.pieces) shared.insert(piece.curve);
     }
     return shared;
-}
-
-/// Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
-bool isUsersCut(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const its = MO_trim_stage_along(curve);
-    return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
 }
 
 void joinUsersCut(MO_Curve_on_Surface* curve, uint32_t stage) {
@@ -336,11 +393,11 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     std::erase_if(windows,
                   [&](const Window& window) { return std::ranges::none_of(window.pieces, isDrawn); });
     for (const Window& window : windows) goOnRound(window.pieces);
-    for (const auto& [pieces, isRing] : windows)
+    for (const auto& [pieces, isRing, areSomeTurned] : windows)
         if (isRing)
-            noteRing(pieces);
+            noteRing(pieces, areSomeTurned);
         else if (pieces.size() > 1)
-            noteBay(pieces);
+            noteBay(pieces, ends);
     for (const Window& window : windows)
         if (std::ranges::all_of(window.pieces,
                                 [](const Piece& its) { return its.curve->flags & COS_WINDOW_PIECE; }))

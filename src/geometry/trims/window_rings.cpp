@@ -22,7 +22,8 @@ using Curves = std::vector<MO_Curve_on_Surface*>;
 /// by itself.
 class RingWalk {
  public:
-    RingWalk(const Curves& open, const Curves& closed) : m_curves(open), m_open(open.size()) {
+    RingWalk(const Curves& open, const Curves& closed, bool areSidesKnown = true)
+        : m_curves(open), m_open(open.size()), m_areSidesKnown(areSidesKnown) {
         constexpr double kNear = 0.01;  // of the shortest one
         m_curves.insert(m_curves.end(), closed.begin(), closed.end());
         m_areGone.assign(2 * m_curves.size(), false);
@@ -54,7 +55,7 @@ class RingWalk {
     }
     /// What a curve is known to enclose lies to the left.
     bool mayGo(const Way& way) const {
-        const CosInside inside = MO_cos_inside(m_curves[way.curve]);
+        const CosInside inside = m_areSidesKnown ? MO_cos_inside(m_curves[way.curve]) : CosInside::Unknown;
         const bool isRound = inside == CosInside::Unknown ||
                              way.isBack == ((inside == CosInside::Right) == (way.curve < m_open));
         return isRound && !m_areGone[2 * way.curve + way.isBack];
@@ -120,11 +121,13 @@ class RingWalk {
             ring.push_back(m_curves[way.curve]);
             isAnyOpen |= way.curve < m_open;
         }
-        if (area > 0 && ring.size() > 1 && isAnyOpen) m_rings.push_back(std::move(ring));
+        // Two that lie on each other for a moment enclose nothing.
+        if (area > m_near * m_near && ring.size() > 1 && isAnyOpen) m_rings.push_back(std::move(ring));
     }
 
     Curves m_curves;
     const size_t m_open;  ///< so many of them, then the closed ones
+    const bool m_areSidesKnown;
     std::vector<UvEnds> m_ends;
     std::multimap<double, Way> m_starts;  ///< by where they start in u
     double m_near = HUGE_VAL;
@@ -136,6 +139,9 @@ class RingWalk {
 
 std::vector<Curves> MO_rings_of_pieces(const Curves& open, const Curves& closed) {
     return RingWalk(open, closed).rings();
+}
+std::vector<Curves> MO_rings_of_turned_pieces(const Curves& open) {
+    return RingWalk(open, {}, false).rings();
 }
 
 void MO_add_rest_of_windows(const Dag_node* surface, Curves& curves) {

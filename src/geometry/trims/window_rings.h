@@ -9,5 +9,8 @@ struct MO_Curve_on_Surface;
 /// another with these, on their other side. None of closed ones alone.
 std::vector<std::vector<MO_Curve_on_Surface*>> MO_rings_of_pieces(
     const std::vector<MO_Curve_on_Surface*>& open, const std::vector<MO_Curve_on_Surface*>& closed = {});
+/// The same, whatever side they enclosed so far: some were turned round or mirrored since.
+std::vector<std::vector<MO_Curve_on_Surface*>> MO_rings_of_turned_pieces(
+    const std::vector<MO_Curve_on_Surface*>& open);
 /// Of each window that some of the curves are pieces of, the others: commands of their own may have drawn them.
 void MO_add_rest_of_windows(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves);
