@@ -1953,6 +1953,27 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
     }
 }
 
+/// Both panels turn down beyond their bent line's end, which is where they end: the gap is as wide there.
+TEST_F(Flanges, GapsAreMeasuredBeyondBentLines) {
+    using Points = std::vector<Point>;
+    for (const Points& points : {Points{{0, 0, 0}, {30, 20, 0}, {70, -20, 0}, {100, 0, 0}},
+                                 Points{{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}})
+        for (const bool isBalanced : {false, true}) {
+            const ZqOwned<zq_spline> edge(shapes_test::bezier(points));
+            const auto panel = [&](double side) {
+                return add(zq_srf_extr_bs(edge.get(), Vector(0, side, 0).data(), 60, 0, 1));
+            };
+            auto made = std::make_unique<PanelGap>();
+            made->edges = {MoContact(DagNodeInstance(panel(-1)), MO_CmdContact::AtV, 0)};
+            made->second = {panel(1)};
+            made->settings.radius = made->secondRadius = 6, made->gap = 4, made->isBalanced = isBalanced;
+            made->firstLength = made->secondLength = 6, made->checks = 20;
+            const PanelGap& gap = install(std::move(made));
+            EXPECT_EQ(gap.checked.size(), 20u);
+            for (const auto& check : gap.checked) EXPECT_NEAR(check.found, 4, 0.01) << check.share;
+        }
+}
+
 /// Their walls go along the pull direction, and lean along the line as the panel climbs. All of the line has a gap, from border to border.
 TEST_F(Flanges, GapsCrossSlopingPanels) {
     struct Case {

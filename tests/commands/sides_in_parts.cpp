@@ -2,6 +2,7 @@
 #include "../shapes/drawn_curves.h"
 #include "commands/construction/multi_blend.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
@@ -279,6 +280,37 @@ TEST_F(SidesInParts, FilletsFromLinesRunOnByLengths) {
                 << (how.isTurned ? ", turned round" : "");
         }
     }
+}
+
+/// Their second panel turns down beyond the line's end, which the gap has moved away from where the panel ends.
+TEST_F(SidesInParts, GapsThatGrowReachTheEndsOfSlantedPanels) {
+    const Curve edges[] = {Curve(bezier({{0, 0, 0}, {30, 20, 0}, {70, -20, 0}, {100, 0, 0}})),
+                           Curve(bezier({{0, 0, 0}, {30, 20, 5}, {70, -20, 10}, {100, 0, 0}}))};
+    for (const Curve& edge : edges)
+        for (const double radius : {1., 5.}) {
+            ZqOwned<zq_surface> whole;
+            for (const Drawn& how : {kWhole, kInParts[0], kInParts[2]}) {
+                SCOPED_TRACE(testing::Message()
+                             << &edge - edges << ", radius " << radius << ", cut at " << how.cut);
+                const Curve side = drawn(edge, how);
+                const auto panel = [&](double way) {
+                    return add(zq_srf_extr_bs(side.get(), Vector(0, way, 0).data(), 60, 0, 1));
+                };
+                auto made = std::make_unique<PanelGap>();
+                made->edges.emplace_back(MoContact(DagNodeInstance(panel(-1)), MO_CmdContact::AtV, 0));
+                made->second = {panel(1)};
+                made->settings.radius = made->secondRadius = radius;
+                made->gapAlong.add(0, 4), made->gapAlong.add(0.5, 2), made->gapAlong.add(1, 4);
+                made->settings.trim = EndTrim::Surfaces;
+                const zq_surface& fillet = *DAG_get_zq_surface(install(std::move(made)).secondFillet);
+                const double ends[] = {nurbs::pointAt(fillet, fillet.u.start(), fillet.v.start())[0],
+                                       nurbs::pointAt(fillet, fillet.u.start(), fillet.v.end())[0]};
+                EXPECT_NEAR(std::min(ends[0], ends[1]), 0, 0.01);
+                EXPECT_NEAR(std::max(ends[0], ends[1]), 100, 0.01);
+                if (!whole) whole.reset(zq_srf_copy(&fillet));
+                EXPECT_LT(std::max(apart(fillet, *whole), apart(*whole, fillet)), 0.05);
+            }
+        }
 }
 
 /// Where the panel ends aslant, the wall that its fillet leans on goes on beyond the edge, as that bends at its end.

@@ -351,7 +351,7 @@ bool endsThere(const FaceSide& panel, const zq_surface& wall, double at, double 
 /// below a lower one. Where the panel ends aslant, or the wall leans along its line, it goes on beyond that, so that the panel ends the
 /// fillet.
 ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool isWallTurned, double gap,
-                             double radius) {
+                             double shifted, double radius) {
     constexpr double kBehind = 2.2;  // radii off the gap: before the ball, below its centre, and behind it
     double highest = 0, lowest = 0, length = HUGE_VAL;
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
@@ -379,10 +379,10 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
         const double end = atEnd ? wall.v.end() : wall.v.start();
         Point foot;
         Vector up, along;
-        if (!endsThere(panel, wall, end, gap + radius) ||
+        if (!endsThere(panel, wall, end, gap + shifted + radius) ||
             zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
             continue;
-        const double reach = 2 * (gap + kBehind * radius) +
+        const double reach = 2 * (gap + shifted + kBehind * radius) +
                              std::abs(dot(up, along)) / along.length() * (wall.u.end() - wall.u.start());
         MS_extend_calmly(*longer, true, atEnd, end + (atEnd ? reach : -reach) / along.length());
     }
@@ -436,10 +436,10 @@ bool runsBack(const FaceSide& panel, const Foot& onWall) {
 }  // namespace
 
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
-                                           double gap, const FlangeLaw& length,
-                                           const FilletOptions& options) {
+                                           double gap, const FlangeLaw& length, const FilletOptions& options,
+                                           double shifted) {
     const ZqOwned<zq_surface> longer =
-        reaching(wall, panel, isWallTurned, gap, std::max(options.radius, options.width));
+        reaching(wall, panel, isWallTurned, gap, shifted, std::max(options.radius, options.width));
     const WallSideOf stands(*longer, isWallTurned, gap);
     const auto middle = stands.longestPart(wall.u.start());
     if (!middle) return std::nullopt;

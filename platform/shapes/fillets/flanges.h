@@ -41,9 +41,11 @@ struct FilletedWall {
     ZqOwned<zq_surface> flange;  ///< null without a length, and where the wall is too short
 };
 /// `isWallTurned`: the fillet lies against the wall's u x v. With a `gap`, both keep that far off the wall, as a panel does that faces
-/// another one. Lengths and radii go by the wall's v. Nothing where no ball fits.
+/// another one. `shifted`: so far, at most, the wall itself was moved off the line that ends with the panel. Lengths and radii go by the
+/// wall's v. Nothing where no ball fits.
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
-                                           double gap, const FlangeLaw& length, const FilletOptions& options);
+                                           double gap, const FlangeLaw& length, const FilletOptions& options,
+                                           double shifted = 0);
 /// The same balls, but the flange leaves them as another wall would stand: the task counts from the panel's normals on their side. All laws
 /// go by the v of the wall that the fillet lies against.
 std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,

@@ -496,6 +496,7 @@ ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const
                           return true;
                       }};
     sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
+    sections.leavesEndsExactly = true;  // fillets lean on it beyond these
     for (const Crossing& bend : options.bends)
         sections.joints.push_back(std::lerp(v.start(), v.end(), bend.share));
     // Off a wall that bends otherwise all at once, lengths change there, too.

@@ -8,6 +8,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
@@ -22,13 +23,14 @@ Point middleOf(const zq_surface& flange, double share) {
     return at;
 }
 
-/// The wall goes on as far as the middles of flanges lie above or below it, as on steep panels.
+/// The wall goes on as far as the middles of flanges lie above or below it, as on steep panels, or beyond its ends, as where panels end
+/// aslant.
 ZqOwned<zq_surface> reaching(const zq_surface& wall, std::initializer_list<const zq_surface*> flanges) {
     constexpr int kLooks = 100;
     constexpr double kMore = 0.1;
     const nurbs::SurfaceSearch search(&wall);
     const double height = wall.u.end() - wall.u.start();
-    double from = wall.u.start(), to = wall.u.end();
+    double from = wall.u.start(), to = wall.u.end(), first = wall.v.start(), last = wall.v.end();
     for (const zq_surface* flange : flanges)
         for (int i = 0; i <= kLooks; ++i) {
             const Point at = middleOf(*flange, double(i) / kLooks);
@@ -40,9 +42,13 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, std::initializer_list<const
                 continue;
             const double u = foot.u + dot(at - on, up) / up.length2();
             from = std::min(from, u - kMore * height), to = std::max(to, u + kMore * height);
+            const double v = foot.v + dot(at - on, along) / along.length2();
+            first = std::min(first, v), last = std::max(last, v);
         }
     ZqOwned<zq_surface> longer(zq_copy(&wall));
     MS_extend_calmly(*longer, false, false, from), MS_extend_calmly(*longer, false, true, to);
+    if (!nurbs::UvDomain(wall).closes(1))
+        MS_extend_calmly(*longer, true, false, first), MS_extend_calmly(*longer, true, true, last);
     return longer;
 }
 
@@ -97,7 +103,8 @@ std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const
         check.at = middleOf(near, (i + 0.5) / checks);
         const auto own = offWall(check.at);
         if (!own) continue;
-        check.share = own->share, check.found = std::abs(distanceAt(others, own->share) - own->distance);
+        check.share = std::clamp(own->share, 0., 1.);
+        check.found = std::abs(distanceAt(others, own->share) - own->distance);
         check.asked = asked(check.share);
         found.push_back(check);
     }

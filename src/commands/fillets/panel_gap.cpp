@@ -90,7 +90,7 @@ struct Edge {
             const auto shifted = off.varies ? MS_shifted_wall(wall, isWallTurned, far, off.options) : nullptr;
             if (off.varies && !shifted) return std::nullopt;
             auto made = MS_fillet_wall(panel, shifted ? *shifted : wall, isWallTurned, shifted ? 0 : far(0),
-                                       length, options);
+                                       length, options, shifted ? std::max(far(0), far(1)) : 0);
             if (!made || !way || !made->flange) return made;
             auto led = MS_lead_flange(panel, made->fillet, wall, *way, length, options);
             if (!led || !led->flange) return led;
