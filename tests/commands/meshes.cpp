@@ -223,6 +223,23 @@ TEST_F(MeshCommands, LinesAcrossKeepTheirSideHoweverFarTheyGo) {
     }
 }
 
+/// What the second cut was made in is a strip behind a line, which goes beyond the border.
+TEST_F(MeshCommands, CutsHaveNothingToDoWhereThoseBeforeThemLeaveNothing) {
+    Dag_node* const plate =
+        add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));
+    const auto lineAt = [&](double x) { return line({{x, -1, 0}, {x, 13, 0}, {x, 27, 0}, {x, 41, 0}}); };
+    Dag_node *const first = lineAt(30), *const last = lineAt(80);
+    ASSERT_TRUE(MO_cut_mesh(plate, {{first, last}}, {{Point(10, 20, 0), Point(50, 20, 0)}}, false));
+    EXPECT_NEAR(areaOf(plate), 800, 0.01);
+    std::vector<Dag_node*> windows;
+    for (const auto& its : project(plate, {circle({86, 20, 10}, 3), circle({94, 20, 10}, 3)}).curves)
+        windows.push_back(its.group);
+    ASSERT_TRUE(MO_cut_mesh(plate, windows, {{Point(86, 20, 0)}}, false));
+    EXPECT_NEAR(areaOf(plate), 800 - M_PI * 9, 0.5);
+    move(last, {30, 0, 0});
+    EXPECT_EQ(areaOf(plate), 0);
+}
+
 /// Each is drawn on what the cuts before it have left.
 TEST_F(MeshCommands, WindowsThatAreDrawnAndCutOneByOneFollow) {
     Dag_node* const plate =

@@ -251,7 +251,8 @@ std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWho
             const qxGeom::MeshCut cut = cutting.cut(now ? *now : *uncut, made.curves);
             std::vector<MeshPiece> pieces = piecesOf(cut);
             MO_match_mesh_pieces(step.pieces, pieces, cutting.lieAcross(made.curves));
-            if (std::cmp_equal(step.choices.size(), last - from)) {
+            // Earlier cuts may have left nothing.
+            if (!pieces.empty() && std::cmp_equal(step.choices.size(), last - from)) {
                 // Apart from each other, windows are known by their boxes, unless users have left some of them whole.
                 const std::span windows(from, last);
                 const bool areAllChosen = std::ranges::find(step.choices, 0) == step.choices.end();
