@@ -442,13 +442,13 @@ void Intersect::lookBack() {
     if (isToLookAt) MO_look_at_what_is_left(*this);
 }
 
-/// Where the other surface isn't, there is no curve.
 bool Intersect::turnSheet() {
     if (!plane && !DAG_get_zq_surface(first)) return false;
     isFirstTurned = !isFirstTurned;
     return true;
 }
 
+/// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     isToLookAt = isOnBoth && !plane;
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
