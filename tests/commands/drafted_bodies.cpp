@@ -1,5 +1,7 @@
-// Walls at a draft angle along lines where a sheet parts a body.
+// Walls, flanges and gaps along lines where a sheet parts a body.
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/boxes.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -57,10 +59,10 @@ TEST_F(DraftedBodies, HaveWallsThatLeanOffThem) {
          320, 4},
         {"a wedge",
          [&] {
-             prism({{0, 0, 0}, {120, 0, 0}, {0, 50, 0}}, 40);
+             prism({{0, 0, 0}, {80, 0, 0}, {0, 60, 0}}, 40);
              return faces;
          },
-         300, 7.5},
+         240, 6},
         {"an angle",
          [&] {
              prism({{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}}, 40);
@@ -78,11 +80,18 @@ TEST_F(DraftedBodies, HaveWallsThatLeanOffThem) {
              return std::vector{whole, bore};
          },
          320 + 24 * M_PI, 4 - M_PI}};
+    const struct {
+        const char* name;
+        bool isOnSheet, standsOnWalls;
+        double angle, outwards;
+    } kinds[] = {{"on the walls", false, false, 30, 5},
+                 {"on the sheet", true, false, 30, 5},
+                 {"flanges", false, true, 30, std::sqrt(75)},
+                 {"a flat collar", false, true, 0, 10}};
     for (const Case& its : cases)
-        for (const bool isOnSheet : {false, true})
+        for (const auto& [name, isOnSheet, standsOnWalls, angle, outwards] : kinds)
             for (const int order : {0, 1, 2}) {
-                SCOPED_TRACE(std::string(its.name) + (isOnSheet ? ", on the sheet, " : ", on the walls, ") +
-                             std::to_string(order));
+                SCOPED_TRACE(std::string(its.name) + ", " + name + ", " + std::to_string(order));
                 gather(its.draw());
                 const std::vector<Dag_node*> sheets = faces;
                 for (size_t i = order; order > 0 && i < sheets.size(); i += 2)
@@ -98,9 +107,10 @@ TEST_F(DraftedBodies, HaveWallsThatLeanOffThem) {
 
                 auto made = std::make_unique<Draft>();
                 made->curves.assign(lines.begin(), lines.end());
-                made->angle.add(0, 30), made->height.add(0, 10);
+                made->standsOnSurface = standsOnWalls;
+                made->angle.add(0, angle), made->height.add(0, 10);
                 const Draft& draft = install(std::move(made));
-                const double area = 10 * (its.length + 5 * its.turn);
+                const double area = 10 * (its.length + outwards * its.turn);
                 EXPECT_NEAR(areaOf(draft), area, 1e-4 * area);
                 edit([&] { moveTo(body, {20, 10, 5}); });
                 EXPECT_NEAR(areaOf(draft), area, 1e-4 * area) << "moved";
@@ -111,6 +121,88 @@ TEST_F(DraftedBodies, HaveWallsThatLeanOffThem) {
                 TearDown(), SetUp();
                 faces.clear();
             }
+}
+
+/// Flanges stand off a round bar, and the edges of a gap turn into it, whichever of its halves show their insides.
+TEST_F(DraftedBodies, HaveFlangesOutsideAndGapsInside) {
+    constexpr double kBar = 30, kFillet = 2;
+    const auto along = [](const std::vector<MoContact>& lines, auto made) {
+        made->edges.assign(lines.begin(), lines.end());
+        return made;
+    };
+    const struct {
+        const char* name;
+        std::function<Dag_node*(const std::vector<MoContact>&)> make;
+        int outwards;
+    } kinds[] = {{"FilletFlange",
+                  [&](const auto& lines) {
+                      auto made = along(lines, std::make_unique<FilletFlange>());
+                      made->settings.radius = kFillet, made->length.add(0, 3), made->standsOnSurface = true;
+                      return install(std::move(made)).fillet.value;
+                  },
+                  1},
+                 {"TubeFlange",
+                  [&](const auto& lines) {
+                      auto made = along(lines, std::make_unique<TubeFlange>());
+                      made->radius.add(0, kFillet), made->angle.add(0, 90), made->length.add(0, 3);
+                      made->isTurned = true;
+                      return install(std::move(made)).roll.value;
+                  },
+                  1},
+                 {"PanelGap",
+                  [&](const auto& lines) {
+                      auto made = along(lines, std::make_unique<PanelGap>());
+                      made->settings.radius = made->secondRadius = kFillet;
+                      return install(std::move(made)).firstFillet.value;
+                  },
+                  -1}};
+    for (const auto& [name, make, outwards] : kinds)
+        for (const int turned : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << name << turned);
+            const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, start[] = {kBar, 0, 0};
+            for (const double from : {0., M_PI}) {
+                const ZqOwned<zq_spline> half(zq_bs_carc_ang(centre, up, kBar, start, from, from + M_PI));
+                show(zq_srf_extr_bs(half.get(), up, 40, 0, 1));
+            }
+            for (const int i : {0, 1})
+                if (turned & (1 << i)) mo_srf_node_reverse_dir(faces[i], UvChange::ReverseU);
+            gather(faces);
+            const std::vector<Dag_node*> halves = faces;
+            meet(body, sheet({-50, -50, kLevel}, {100, 0, 0}, {0, 100, 0}));
+            const ZqOwned<zq_surface> fillet = MO_copy_world_surface(make(linesOn(halves)));
+            const double area = M_PI * M_PI * kFillet * (kBar + outwards * kFillet * (1 - 2 / M_PI));
+            EXPECT_NEAR(zq_area_srf(fillet.get(), 1e-6), area, 1e-3 * area);
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+/// One wall of a bracket has lost its middle to the other box, and both its ends were picked. The first run leaves that out, too.
+TEST_F(DraftedBodies, HaveTubesAlongTheirCutEdgesAlone) {
+    const Box base{{0, 0, 0}, {100, 40, 40}}, arm{{30, 20, 0}, {60, 90, 40}};
+    Dag_node *const first = draw(base), *const second = draw(arm);
+    meet(first, second);
+    cut(first, Box{{30, 20, -1}, {60, 90, 41}}), cut(second, Box{{0, 0, -1}, {100, 40, 41}});
+    std::vector<Dag_node*> walls = faces;
+    std::erase_if(walls,
+                  [](Dag_node* wall) { return DAG_get_disp_invisible(wall) || DAG_is_trimmed_away(wall); });
+    gather({first, second});
+    meet(body, sheet({-50, -50, kLevel}, {250, 0, 0}, {0, 250, 0}));
+    for (Dag_node* const wall : walls) cutAtOnce(wall, [](const Point& at) { return kLevel - at[2]; });
+    MSG_send_update();
+    auto made = std::make_unique<TubularOffset>();
+    for (Dag_node* const wall : walls)
+        if (DAG_get_first_trim_region(wall))
+            zq_for_ring_edges(DAG_get_first_trim_region(wall), [&](zq_tedge* its) {
+                const MoContact edge(DagNodeInstance(wall), its);
+                if (std::abs(zq_box(edge.xyzCurve(true))->min[2] - kLevel) < 0.01)
+                    made->edges.emplace_back(edge);
+            });
+    made->radius.add(0, 1), made->above = 1;
+    double area = 0;
+    for (Dag_node* const tube : install(std::move(made)).tubes)
+        area += zq_area_srf(DAG_get_zq_surface(tube), 1e-6);
+    EXPECT_NEAR(area, 2 * M_PI * 380, 1);
 }
 
 }  // namespace

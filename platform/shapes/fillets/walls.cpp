@@ -218,18 +218,20 @@ std::optional<Meeting> meetingAt(double height, Meeting x, const Wall& first, co
     for (int step = 0; left && left->norm() > kThere && step < kMostSteps; ++step) {
         Eigen::Matrix4d change;
         for (int c = 0; c < 4; ++c) {
-            const double by = 1e-5 * (c < 2 ? unit : 1);
+            constexpr double kBy = 1e-5;
             Meeting beside = x;
-            beside[c] += by;
+            beside[c] += kBy * (c < 2 ? unit : 1);
             const auto moved = apart(beside);
             if (!moved) return std::nullopt;
-            change.col(c) = (*moved - *left) / by;
+            change.col(c) = (*moved - *left) / kBy;
         }
-        // Walls that lie in one plane have more than one line in common: the next one is that halfway between them.
-        Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix4d> solver;
-        constexpr double kOnePlane = 1e-7;
-        solver.setThreshold(kOnePlane);
-        x -= solver.compute(change).solve(*left);
+        // Walls in one plane, as those of a collar, have all of it in common: the least step leads to their mitre.
+        constexpr double kInOnePlane = 1e-7;
+        Eigen::CompleteOrthogonalDecomposition<Eigen::Matrix4d> steps;
+        steps.setThreshold(kInOnePlane);
+        Meeting by = steps.compute(change).solve(*left);
+        by.head<2>() *= unit;
+        x -= by;
         if (!x.allFinite()) return std::nullopt;
         left = apart(x);
     }

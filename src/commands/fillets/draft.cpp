@@ -96,7 +96,7 @@ int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     if (walls.empty()) {
         MO_run_as_outlines(curves);
-        if (!standsOnSurface) MO_lead_off_bodies(curves, turnedGrounds);
+        (standsOnSurface ? MO_stand_off_bodies : MO_lead_off_bodies)(curves, turnedGrounds);
     }
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets) target.emplace(targets, false, tolerances);

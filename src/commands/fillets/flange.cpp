@@ -8,6 +8,7 @@
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/ends_at_fillets.h"
+#include "commands/fillets/off_bodies.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
@@ -118,7 +119,10 @@ bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
 }
 
 int TubeFlange::run() {
-    if (!roll) MO_run_as_outlines(edges);
+    if (!roll) {
+        MO_run_as_outlines(edges);
+        MO_stand_off_bodies(edges, turnedGrounds);
+    }
     Made made;
     for (const auto& line : MO_lines_apart(along.inOrder(edges))) made.areAll &= build(line, made);
     if (made.rolls.empty()) return HasNoRoll;
@@ -258,8 +262,10 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
 }
 
 int FilletFlange::run() {
-    leaveTrimEdges();
-    if (!fillet) MO_run_as_outlines(edges);
+    if (!fillet) {
+        MO_run_as_outlines(edges);
+        MO_stand_off_bodies(edges, turnedGrounds);
+    }
     Made made;
     int problem = 0;
     for (const auto& line : MO_lines_apart(along.inOrder(edges)))
@@ -429,10 +435,12 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
 }
 
 int TubularOffset::run() {
-    leaveTrimEdges();
     const MoMultiContact all(edges);
     if (!all.isComplete() || all.anyFreeCurve()) return HasNoTube;
-    if (tubes.empty()) MO_run_as_outlines(edges);
+    if (tubes.empty()) {
+        MO_run_as_outlines(edges);
+        MO_stand_off_bodies(edges, turnedGrounds);
+    }
     std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
     met.insert(met.end(), others.begin(), others.end());
     Made made{PickedFaces(met), FilletEnds(tolerances), {}, {}};

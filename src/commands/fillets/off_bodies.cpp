@@ -76,3 +76,7 @@ void MO_lead_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& gr
             grounds.set(wall, areInwards[i] != DagNodeInstance(wall).isMirrored());
         }
 }
+
+void MO_stand_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& grounds) {
+    if (MO_surfaces_below(picked).size() > 1) MO_lead_off_bodies(picked, grounds);
+}

@@ -10,6 +10,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/chain_on_faces.h"
+#include "commands/fillets/off_bodies.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
@@ -457,8 +458,13 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
 }
 
 int PanelGap::run() {
-    leaveTrimEdges();
-    if (!firstFillet) MO_run_as_outlines(edges);
+    if (!firstFillet) {
+        MO_run_as_outlines(edges);
+        TurnedGrounds grounds;
+        MO_stand_off_bodies(edges, grounds);
+        // Both are as seen from the first wall's own normals.
+        if (grounds.has(edges[0]->node())) isTurned = !isTurned, isFlipped = !isFlipped;
+    }
     const std::vector<std::vector<Input<MoContact>>> lines = MO_lines_apart(along.inOrder(edges));
     m_first.resize(lines.size());
     checked.clear();

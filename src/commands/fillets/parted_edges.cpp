@@ -633,9 +633,29 @@ void goOnInOtherWall(const std::vector<Input<MoContact>>& line, std::vector<Inpu
     there.insert(there.end(), others.begin(), others.end());
 }
 
+/// They trim surfaces whose edges they go along: these go with that.
+bool cutsAlongEdges(const BaseCommand& object) {
+    if (auto* blend = dynamic_cast<const FreeformBlend*>(&object))
+        return blend->settings.trim != EndTrim::None;
+    if (auto* blend = dynamic_cast<const ProfileBlend*>(&object))
+        return blend->settings.trim != EndTrim::None;
+    return dynamic_cast<const FilletFlange*>(&object) || dynamic_cast<const TubularOffset*>(&object) ||
+           dynamic_cast<const PanelGap*>(&object) || dynamic_cast<const AcceleratedSurface*>(&object);
+}
+
+/// What the edges run along stays.
+void leaveTrimEdges(BaseCommand& object) {
+    bool areAny = false;
+    eachLine(object, [&](auto& line) {
+        for (auto& edge : line) areAny |= command_fields::leaveTrimEdge(contactOf(edge));
+    });
+    if (areAny) MO_go_along_hidden_sides(object);
+}
+
 }  // namespace
 
 EdgesThere::EdgesThere(BaseCommand& object) {
+    if (cutsAlongEdges(object)) leaveTrimEdges(object);
     const bool isOneLine = goesAlongOneLine(object);
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
@@ -645,7 +665,9 @@ EdgesThere::EdgesThere(BaseCommand& object) {
             for (const Edge& edge : line) {
                 its.places.push_back(there.size());
                 addWhatIsThere(line, edge, there);
-                mayDiffer |= isPart(edge) || there.size() == its.places.back();
+                const bool isAway = there.size() == its.places.back();
+                if (isAway) its.places.back() = SIZE_MAX;
+                mayDiffer |= isPart(edge) || isAway;
             }
             goOnInOtherWall(line, there);
             if (there.size() == line.size() && !mayDiffer && !(isOneLine && MO_lines_apart(line).size() > 1))
@@ -665,10 +687,10 @@ EdgesThere::EdgesThere(BaseCommand& object) {
 
 EdgesThere::~EdgesThere() {
     for (auto& [line, all, places] : m_lines) {
-        // A run may leave trim edges.
+        // A run may turn them round, so that all go one way.
         for (size_t i = 0; i < all.size(); ++i)
-            if (all[i]->contact().type == MO_CmdContact::TrimEdge && places[i] < line.size())
-                all[i] = line[places[i]];
+            if (places[i] < line.size() && line[places[i]]->isReversed() != all[i]->isReversed())
+                all[i].value.reverse();
         line = std::move(all);
     }
 }

@@ -86,7 +86,7 @@ int BlendOf<Kind>::validate() const {
 
 template <class Kind>
 int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
-    if (settings.trim != EndTrim::None) this->leaveTrimEdges();
+    if (settings.trim != EndTrim::None) this->leaveTrimEdges();  // profiles as well
     if (surfaces.empty()) MO_run_one_way(first);
     const MoMultiContact a(first);
     MoMultiContact b(second);

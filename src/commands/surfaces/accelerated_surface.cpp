@@ -291,7 +291,6 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
 template class CommandOf<AcceleratedSurface>;
 
 int AcceleratedSurface::run() {
-    leaveTrimEdges();
     const auto isThere = [](const auto& curve) { return curve.value != nullptr; };
     const auto isTrimmed = [this] {
         return std::ranges::any_of(starts, [](const auto& curve) {
