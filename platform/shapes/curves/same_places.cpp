@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
@@ -51,8 +50,7 @@ SamePlaces::SamePlaces(const zq_spline& curve, const zq_spline& other) {
 void SamePlaces::add(const Stop& start, const Stop& end, const Way& exact,
                      const std::function<double(double, double)>& off, int depth) {
     constexpr double kSame = 1e-9;
-    constexpr int kDeepest =
-        30;  // where one of them stands still, each half is followed as badly as the whole
+    constexpr int kDeepest = 30;  // beside a standstill each half is followed as badly as the whole
     const auto shareAt = [&](double x) { return std::lerp(start.share, end.share, x); };
     const auto otherAt = [&](double x) {
         return (exact(shareAt(x)) - start.other) / (end.other - start.other);
