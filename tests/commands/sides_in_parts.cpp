@@ -20,7 +20,7 @@
 
 using namespace scene_test;
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::bezier, shapes_test::polyline;
+using shapes_test::arc, shapes_test::bezier, shapes_test::polyline, shapes_test::rounded;
 
 namespace {
 
@@ -79,7 +79,11 @@ TEST_F(SidesInParts, MakeTheSameSquaresAndBoundaries) {
         {bow(0, 50), bow(1, 7), Curve(polyline({corners[2], corners[3]})), bow(3, 7)},
         {bow(0, 12), swing(1), bow(2, 12), swing(3)},
         {bow(0, 12), bow(1, 25), bow(2, 45), bow(3, 25)},
-        {Curve(polyline({corners[0], {30, 0, 20}, corners[1]})), bow(1, 7), swing(2), bow(3, 7)}};
+        {Curve(polyline({corners[0], {30, 0, 20}, corners[1]})), bow(1, 7), swing(2), bow(3, 7)},
+        // Joints that all but face each other leave a very short span between them.
+        {Curve(rounded({corners[0], {30, 0, 12}, corners[1]}, 25)), Curve(polyline({corners[1], corners[2]})),
+         Curve(rounded({corners[2], {80, 60, 16.4}, {20, 60, 11.6}, corners[3]}, 12)),
+         Curve(polyline({corners[3], corners[0]}))}};
     enum Kind { AsBoundary, AsSquare, BetweenPanels };
     for (const auto& outline : sides)
         for (const Kind kind : {AsBoundary, AsSquare, BetweenPanels}) {
@@ -211,7 +215,7 @@ TEST_F(SidesInParts, ProfilesAndRailsMakeTheSameSurface) {
 /// Each control point goes more as the rail does that it is nearer to: by its parameter.
 TEST_F(SidesInParts, ProfilesBetweenUnlikeRailsMakeTheSameSurface) {
     const Curve profiles[] = {Curve(bezier({{0, 0, 0}, {0, 20, 25}, {0, 40, -25}, {0, 60, 0}})),
-                              Curve(shapes_test::rounded({{0, 0, 0}, {0, 30, 20}, {0, 60, 0}}, 15))};
+                              Curve(rounded({{0, 0, 0}, {0, 30, 20}, {0, 60, 0}}, 15))};
     constexpr Drawn kInArc{0.5, true};
     for (const Curve& profile : profiles) {
         ZqOwned<zq_surface> whole;

@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <memory>
 #include <utility>
 
-#include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/roots.h"
 #include "nurbs/numbers/tolerances.h"
-#include "shapes/curves/rail_ways.h"
+#include "nurbs/records.h"
+#include "shapes/curves/same_places.h"
 
 using qxLinear::Vector;
 
@@ -38,21 +37,10 @@ static bool haveSameParameters(const zq_spline& a, const zq_spline& b) {
 
 Joint jointPassedAs(Joint joint, const zq_spline& given, const zq_spline& now) {
     if (haveSameParameters(given, now)) return joint;
-    struct Passed {
-        explicit Passed(const zq_spline& its) : curve(zq_bs_copy(&its)), ways(*curve) {}
-        double wayAt(double share) const {
-            return ways.shareAt(std::lerp(curve->start(), curve->end(), share));
-        }
-        double shareAt(double way) const {
-            return (ways.parameterAt(way * ways.length()) - curve->start()) / (curve->end() - curve->start());
-        }
-        ZqOwned<zq_spline> curve;
-        RailWays ways;
-    };
-    const auto from = std::make_shared<const Passed>(given), to = std::make_shared<const Passed>(now);
+    const SamePlaces there(now, given), back(given, now);
     return jointByShares(
-        std::move(joint), [=](double share) { return from->shareAt(to->wayAt(share)); },
-        [=](double share) { return to->shareAt(from->wayAt(share)); });
+        std::move(joint), [there](double share) { return there.at(share); },
+        [&](double share) { return back.at(share); });
 }
 
 /// The same tangent plane on both sides, and bent alike in all directions.

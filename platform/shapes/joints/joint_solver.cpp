@@ -230,6 +230,12 @@ MatrixXd bendForm(const zq_surface::Direction& d, int order) {
         const bool isThere = i + order < d.cvCount();
         all.row(i) *= isThere ? std::sqrt(width(i, order) / std::max(1, d.degree - order + 1)) : 0;
     }
+    // What a very short span asks would leave only rounding of what the others do.
+    constexpr double kMost = 1e5;
+    const Eigen::ArrayXd sizes = all.rowwise().norm();
+    const double most = kMost * (sizes > 0).select(sizes, std::numeric_limits<double>::infinity()).minCoeff();
+    for (int i = 0; i < d.cvCount(); ++i)
+        if (sizes[i] > most) all.row(i) *= most / sizes[i];
     return all.transpose() * all;
 }
 
