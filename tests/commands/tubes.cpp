@@ -489,6 +489,18 @@ TEST_F(Accelerated, MeetInCorners) {
     }
 }
 
+/// Before the corner of two panels they come to the common border in two places. Nobody sees that of one by less than a degree.
+TEST_F(Accelerated, TellWherePanelsTurnOff) {
+    for (const auto& [rise, status] : {std::pair(0., 0), {1., 0}, {60., int(AcceleratedSurface::Folds)}}) {
+        Dag_node* const panels[] = {sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}),
+                                    sheet({100, 0, 0}, {100, rise, 0}, {0, 60, 0})};
+        auto made = std::make_unique<AcceleratedSurface>();
+        for (Dag_node* panel : panels) made->contacts.emplace_back(side(panel, false));
+        made->setback = 5;
+        install(std::move(made), status);
+    }
+}
+
 TEST_F(Accelerated, TakeOverFromBorderToBorder) {
     for (const double wider : {-20., 20.})
         for (const bool atEnd : {false, true}) {

@@ -264,9 +264,11 @@ bool meetInCorner(std::vector<LeftLine>& before, std::vector<LeftLine>& behind, 
             nurbs::pointAt(*its.line.line, atEnd ? its.line.line->end() : its.line.line->start());
         return nurbs::pointAt(*its.face->surface, uv.x(), uv.y());
     };
-    if (distance(endOf(last, true), endOf(first, false)) <= apart) return true;
-    return &last != &first && last.face == first.face &&
-           MS_meet_in_corner(*last.face->surface, last.line, first.line, kReach * setback);
+    const double off = distance(endOf(last, true), endOf(first, false));
+    if (off <= apart) return true;
+    constexpr double kSlight = 0.02;  // of the setback: panels that turn off by a degree count as smooth
+    if (last.face != first.face) return off <= kSlight * setback;
+    return &last != &first && MS_meet_in_corner(*last.face->surface, last.line, first.line, kReach * setback);
 }
 
 Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
