@@ -150,7 +150,7 @@ TEST_F(CutPanels, NotWhereTheyAreShells) {
     }
 }
 
-/// Surfaces that leave the sides of a square window, each for itself.
+/// Surfaces that leave the sides of a square window.
 TEST_F(CutPanels, RoundSquareWindowsWhileThereIsRoom) {
     const struct {
         bool isHole, isTurned;
@@ -161,8 +161,8 @@ TEST_F(CutPanels, RoundSquareWindowsWhileThereIsRoom) {
                  {false, true, 9, 0, 4},
                  {false, true, 10, AcceleratedSurface::NoRoom, 3600},
                  {false, true, 11, AcceleratedSurface::NoRoom, 3600},
-                 {false, false, 2, AcceleratedSurface::IsNotTrimmed, 3600},  // lines end before the corners
-                 {true, false, 2, 0, 3040}};                                 // and turn off to the hole
+                 {false, false, 2, 0, 3024},  // lines go on to their corners
+                 {true, false, 2, 0, 3024}};
     for (const auto& [isHole, isTurned, setback, status, left] : cases) {
         SCOPED_TRACE(testing::Message() << isHole << ' ' << isTurned << ' ' << setback);
         Dag_node* const own = sheet({-30, -30, 0}, {60, 0, 0}, {0, 60, 0});

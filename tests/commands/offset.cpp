@@ -964,6 +964,48 @@ TEST_F(OffsetShells, HaveTheirOwnTips) {
     EXPECT_EQ(tool->command()->status, 0);
 }
 
+/// Half a can, whose lids were turned about the middle of their straight side: each has its offset on a plane, with the line that is drawn on
+/// it, and on both sides.
+TEST_F(OffsetShells, OfHalfLidsHaveTheirLines) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 40}, rim[] = {20, 0, 0}, upper[] = {20, 0, 40},
+                 back[] = {-20, 0, 0}, low[] = {0.7, 0.4}, high[] = {0.4, 0.6};
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    const auto addTurned = [&](const double* from, const double* to) {
+        const ZqOwned<zq_spline> profile(zq_bs_line_2pt(from, to));
+        Dag_node* const node = add(MO_revolve_surface(*profile, {}, {.to = M_PI}, 1e-4).release());
+        made->surfaces.push_back(DagNodeInstance(node));
+        return node;
+    };
+    addTurned(rim, upper), addTurned(foot, rim);
+    Dag_node* const lid = addTurned(top, upper);
+    made->surfaces.push_back(DagNodeInstance(add(zq_srf_pln(back, rim, std::array{-20., 0., 40.}.data()))));
+    const zq_surface& ground = *DAG_get_zq_surface(lid);
+    double ends[2][2];
+    for (const int c : {0, 1}) {
+        const auto& way = c ? ground.v : ground.u;
+        ends[0][c] = std::lerp(way.start(), way.end(), low[c]);
+        ends[1][c] = std::lerp(way.start(), way.end(), high[c]);
+    }
+    const MO_Curve_on_Surface* const line =
+        DAG_create_curve_on_surface(lid, zq_bs_line_2pt(ends[0], ends[1], 2));
+    made->distance = 2, made->bothSides = true;
+    const SurfaceOffsetTool& both = install(std::move(made));
+    for (const auto* side : {&both.surfaces[2].first, &both.surfaces[2].second}) {
+        ASSERT_EQ(side->curves.size(), 1);
+        const MO_Curve_on_Surface& copy = *side->curves[0].value;
+        for (const double share : {0., 0.3, 1.}) {
+            const auto placeOf = [share](const MO_Curve_on_Surface& its) {
+                const auto uv =
+                    nurbs::pointAt(*its.spline, std::lerp(its.spline->start(), its.spline->end(), share));
+                return nurbs::pointAt(*DAG_get_zq_surface(its.surfaceNode), uv.x(), uv.y());
+            };
+            const qxLinear::Vector off = placeOf(copy) - placeOf(*line);
+            EXPECT_NEAR(std::abs(off.z()), 2, 1e-3) << share;
+            EXPECT_NEAR(std::hypot(off.x(), off.y()), 0, 2e-3) << share;
+        }
+    }
+}
+
 /// A bottle with a pointed floor: for its narrow wall there is no room, for the floor there is.
 TEST_F(Offsets, TellWherePiecesHaveNoRoom) {
     const ZqOwned<zq_spline> side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));

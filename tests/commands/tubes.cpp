@@ -428,15 +428,44 @@ TEST_F(Accelerated, MeetInCorners) {
             side(panel, true),
             MoContact(DagNodeInstance(panel), MO_CmdContact::AtU, DAG_get_zq_surface(panel)->u.end())};
     };
-    const std::pair<const char*, std::vector<Input<MoContact>>> cases[] = {
+    const auto notched = [] {  // its corner at (50, 30) was cut out
+        Dag_node* const panel = patch({0, 100, 0}, {0, 100, 60});
+        zq_spline* const cut = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1);
+        const double places[][2] = {{1, 0.5}, {0.5, 0.5}, {0.5, 1}};
+        const zq_surface& s = *DAG_get_zq_surface(panel);
+        for (const int i : {0, 1, 2}) {
+            cut->cv(i)[0] = std::lerp(s.u.start(), s.u.end(), places[i][0]);
+            cut->cv(i)[1] = std::lerp(s.v.start(), s.v.end(), places[i][1]);
+        }
+        DAG_create_curve_on_surface(panel, cut);
+        const std::pair corner(std::lerp(s.u.start(), s.u.end(), 0.9),
+                               std::lerp(s.v.start(), s.v.end(), 0.9));
+        edit([&] { EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&corner, 1})); });
+        std::vector<Input<MoContact>> edges;
+        zq_for_ring_edges(DAG_get_first_trim_region(panel), [&](zq_tedge* edge) {
+            const MoContact its(DagNodeInstance(panel), edge);
+            const qxLinear::Point middle = *its.middlePoint();
+            if (std::min(middle.x() - 50, middle.y() - 30) > -1e-6 && middle.x() < 99 && middle.y() < 59)
+                edges.emplace_back(its);
+        });
+        return edges;
+    };
+    const struct {
+        const char* name;
+        std::vector<Input<MoContact>> edges;
+        double setback = 0;
+    } cases[] = {
         {"two edges", both(patch({0, 100, 0}, {0, 100, 60}))},
         {"an edge with a corner outwards", {side(creased(30), false)}},
         {"an edge with a corner inwards", {side(creased(30), true)}},
+        {"before two edges", both(patch({0, 100, 0}, {0, 100, 60})), 5},
+        {"before two edges of a slanted panel", both(patch({0, 100, 0}, {0, 120, 60})), 5},
+        {"round the corner of a notch", notched(), 5},
     };
-    for (const auto& [name, edges] : cases) {
+    for (const auto& [name, edges, setback] : cases) {
         SCOPED_TRACE(name);
         auto made = std::make_unique<AcceleratedSurface>();
-        made->contacts = edges, made->length = 10, made->turn = 40;
+        made->contacts = edges, made->length = 10, made->turn = 40, made->setback = setback;
         const AcceleratedSurface& command = install(std::move(made));
         ASSERT_EQ(command.surfaces.size(), 2);
         const auto place = [&](int which, double u, double v) {
@@ -457,6 +486,18 @@ TEST_F(Accelerated, MeetInCorners) {
             }
         }
         EXPECT_GT(place(0, 1, 0)[2], 2) << "it turns to the side of the normals";
+    }
+}
+
+/// Before the corner of two panels they come to the common border in two places. Nobody sees that of one by less than a degree.
+TEST_F(Accelerated, TellWherePanelsTurnOff) {
+    for (const auto& [rise, status] : {std::pair(0., 0), {1., 0}, {60., int(AcceleratedSurface::Folds)}}) {
+        Dag_node* const panels[] = {sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}),
+                                    sheet({100, 0, 0}, {100, rise, 0}, {0, 60, 0})};
+        auto made = std::make_unique<AcceleratedSurface>();
+        for (Dag_node* panel : panels) made->contacts.emplace_back(side(panel, false));
+        made->setback = 5;
+        install(std::move(made), status);
     }
 }
 

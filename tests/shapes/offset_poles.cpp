@@ -7,6 +7,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
@@ -176,7 +177,7 @@ TEST(OffsetPoles, AreNoneInPyramidsOfTriangles) {
         sides.emplace_back(zq_srf_bilin(foot[i], foot[(i + 1) % 4], tip, tip));
         parts.push_back({sides.back().get()});
     }
-    for (const double distance : {0.5, 2.}) {
+    for (const double distance : {0.5, 2., -2.}) {
         ShellOffset how;
         how.distance = distance, how.hasWalls = true;
         const OffsetShell made = MS_offset_shell(parts, how);
@@ -192,4 +193,71 @@ TEST(OffsetPoles, AreNoneInPyramidsOfTriangles) {
             EXPECT_NEAR(area, kHalf * left * left / slant, 1e-3 * area) << distance;
         }
     }
+}
+
+/// A part of a can whose lids were turned about the axis with its wall, or each for itself: on their straight sides lies a point in which all
+/// their parameters come together.
+TEST(OffsetPoles, AreNotInTheWayOfStraightSides) {
+    constexpr double kRadius = 20, kHeight = 40;
+    const auto areaOf = [](const ShellPiece& piece) {
+        if (!piece.faces) return zq_area_srf(piece.made.surface.get(), 1e-6);
+        double area = 0;
+        TR_setFaceSurface(piece.faces.get(), piece.made.surface.get());
+        zq_for_ring(piece.faces.get(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-5); });
+        return area;
+    };
+    for (const int quarters : {1, 2, 3})
+        for (const bool isOne : {false, true})
+            for (const double distance : {2., -2.}) {
+                SCOPED_TRACE(testing::Message() << quarters << " " << isOne << " " << distance);
+                const double angle = quarters * M_PI / 2;
+                std::vector<Surface> surfaces;
+                if (isOne) {
+                    surfaces.push_back(
+                        turned({{0, 0}, {kRadius, 0}, {kRadius, kHeight}, {0, kHeight}}, 1, angle));
+                } else {
+                    surfaces.push_back(turned({{kRadius, 0}, {kRadius, kHeight}}, 1, angle));
+                    for (const double z : {0., kHeight})
+                        surfaces.push_back(turned({{0, z}, {kRadius, z}}, 1, angle));
+                }
+                const double foot[] = {0, 0, 0}, top[] = {0, 0, kHeight};
+                for (const double at : {0., angle}) {
+                    const double rim[] = {kRadius * std::cos(at), kRadius * std::sin(at), 0};
+                    surfaces.emplace_back(zq_srf_pln(foot, rim, top));
+                }
+                std::vector<ShellPart> parts;
+                for (const Surface& surface : surfaces) parts.push_back({surface.get()});
+                ShellOffset how;
+                how.distance = distance;
+                const OffsetShell made = MS_offset_shell(parts, how);
+                EXPECT_TRUE(made.isOfBody && !made.isOpen && !made.overlaps);
+
+                // Outwards from the first surface's normals, or inwards: the lids tell.
+                std::vector<double> flat;
+                for (const ShellPiece& piece : made.sides[0]) {
+                    ASSERT_TRUE(piece.made.surface) << piece.part;
+                    double point[3], normal[3];
+                    if (zq_q_srf_plnr(piece.made.surface.get(), 1e-6, point, normal) == 1 &&
+                        std::abs(normal[2]) > 0.5)
+                        flat.push_back(areaOf(piece));
+                }
+                ASSERT_EQ(flat.size(), 2);
+                const auto wanted = [=](double out) {
+                    const double radius = kRadius + out;
+                    constexpr int kSteps = 2000;
+                    double area = 0;
+                    for (int i = 0; i < kSteps; ++i) {
+                        const double x = radius * (2 * (i + 0.5) / kSteps - 1),
+                                     half = std::sqrt(radius * radius - x * x);
+                        const double above = half + std::min(out, half), below = half - std::min(out, half);
+                        area += (quarters == 1   ? (x > -out ? above : 0)
+                                 : quarters == 2 ? above
+                                                 : above + (x < out ? below : 0)) *
+                                2 * radius / kSteps;
+                    }
+                    return area;
+                };
+                const double out = flat[0] > quarters * M_PI / 4 * kRadius * kRadius ? 2 : -2;
+                for (const double area : flat) EXPECT_NEAR(area, wanted(out), 2e-3 * area);
+            }
 }

@@ -74,13 +74,14 @@ bool isClosed(std::span<const ShellPart> parts, const ShellOffset& offset, const
 
 class Shell {
  public:
-    Shell(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart)
+    Shell(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes)
         : m_parts(parts),
           m_offset(offset),
-          m_layout(parts, offset, mostApart),
+          m_layout(parts, offset, mostApart, onPlanes),
           m_pieces(m_layout.pieces()),
           m_loops(m_layout.loops()) {}
 
+    bool hasPlanes() const { return m_layout.hasPlanes(); }
     OffsetShell run() {
         OffsetShell made;
         for (const ShellPart& part : m_parts) made.areTurned.push_back(part.isTurned);
@@ -380,11 +381,17 @@ class Shell {
 }  // namespace
 
 /// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart
-/// than surfaces that hang together may be, they stay where they are.
+/// than surfaces that hang together may be, they stay where they are. Where all parameters come together nothing leads beyond an edge: flat
+/// pieces do without such a place where that is in the way.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset) {
     const auto faultsOf = [](const OffsetShell& made) { return isAllMade(made) ? int(made.isOpen) : 2; };
-    OffsetShell made = Shell(parts, offset, offset.tolerance).run();
-    if (offset.gap <= offset.tolerance || !faultsOf(made)) return made;
-    OffsetShell other = Shell(parts, offset, offset.gap).run();
-    return faultsOf(other) < faultsOf(made) ? std::move(other) : std::move(made);
+    OffsetShell made = Shell(parts, offset, offset.tolerance, false).run();
+    const auto tryAgain = [&](Shell&& shell) {
+        OffsetShell other = shell.run();
+        if (faultsOf(other) < faultsOf(made)) made = std::move(other);
+    };
+    if (faultsOf(made) && offset.gap > offset.tolerance) tryAgain({parts, offset, offset.gap, false});
+    if (faultsOf(made))
+        if (Shell shell(parts, offset, offset.tolerance, true); shell.hasPlanes()) tryAgain(std::move(shell));
+    return made;
 }

@@ -255,8 +255,9 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 
 /// Flat facets stay joined when all of them move. Only those in a row can do without that: at the points of a net, four planes needn't meet
 /// again.
-ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart)
-    : m_offset(offset), m_mostApart(mostApart) {
+ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart,
+                         bool onPlanes)
+    : m_offset(offset), m_mostApart(mostApart), m_onPlanes(onPlanes) {
     std::vector<char> cutsFacets(parts.size());
     layOut(parts, cutsFacets);
     bool areMore = false;
@@ -281,6 +282,10 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<cha
             for (const int v : {0, 1}) cuts[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
         for (SurfacePiece& piece :
              MS_steady_pieces(surface, parts[i].faces, cuts, kRedrawn * m_offset.tolerance)) {
+            if (SurfacePiece flat =
+                    m_onPlanes ? MS_piece_on_plane(piece, kRedrawn * m_offset.tolerance) : SurfacePiece();
+                flat.surface)
+                piece = std::move(flat), m_hasPlanes = true;
             m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
             m_isTurned.push_back(parts[i].isTurned);
         }

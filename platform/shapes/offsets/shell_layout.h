@@ -51,8 +51,10 @@ struct ShellGround {
 
 class ShellLayout {
  public:
-    /// Offsets of neighbours that come no farther apart than that are left where they are.
-    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart);
+    /// Offsets of neighbours that come no farther apart than that are left where they are. `onPlanes`: flat pieces that end in a point get
+    /// parameters without one, which go on beyond their edges.
+    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes);
+    bool hasPlanes() const { return m_hasPlanes; }  ///< some pieces have come onto one
 
     const std::vector<ShellGround>& pieces() const { return m_pieces; }
     /// In the order of pieces, faces and boundaries.
@@ -79,6 +81,8 @@ class ShellLayout {
 
     const ShellOffset m_offset;
     const double m_mostApart;
+    const bool m_onPlanes;
+    bool m_hasPlanes = false;
     qxLinear::Vector m_away;
     std::vector<ShellGround> m_pieces;
     std::vector<char> m_isTurned;

@@ -280,11 +280,16 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its, const zq_surface* shape,
         CurvesByNode drawn;
         for (Dag_node* node : side->nodes) {
             const std::set<const Dag_node*> drawnThere = thingsDrawnOn(node, command(), drawings);
+            const ZqOwned<zq_surface> made = lines.empty() ? nullptr : MO_copy_world_surface(node);
+            const bool isOnPlane = made && shape && MS_is_on_plane(*shape, *made);
             UvCurves copies;
-            for (size_t i = 0; i < its.curves.size(); ++i)
-                if (MO_Curve_on_Surface* each = its.curves[i];
-                    onResults[i] && !drawnThere.contains(drawings.sourceOf(each)))
-                    copies.push_back({ZqOwned<zq_spline>(zq_copy(onResults[i].get())), MO_cos_sides(each)});
+            for (size_t i = 0; i < its.curves.size(); ++i) {
+                if (drawnThere.contains(drawings.sourceOf(its.curves[i]))) continue;
+                ZqOwned<zq_spline> line =
+                    isOnPlane ? MS_line_on_plane(*shape, *lines[i], *made, distance, tolerance)
+                              : ZqOwned<zq_spline>(onResults[i] ? zq_copy(onResults[i].get()) : nullptr);
+                if (line) copies.push_back({std::move(line), MO_cos_sides(its.curves[i])});
+            }
             if (node && !copies.empty()) drawn.emplace_back(node, std::move(copies));
         }
         showOnEach(side->curves, std::move(drawn));

@@ -14,7 +14,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
-#include "shapes/patchworks/line_beside.h"
+#include "shapes/patchworks/lines_in_corners.h"
 #include "shapes/sweeps/accelerated.h"
 #include "shapes/sweeps/skin.h"
 
@@ -30,6 +30,9 @@ struct Edge {
     bool isBehind;  ///< the normals are on the side that isn't shown
     bool isLeft;    ///< the new surface leaves to the left, by these normals
 
+    bool isFollowedBy(const Edge& next, double apart) const {
+        return distance(at(line->end()).place, next.at(next.line->start()).place) <= apart;
+    }
     qxLinear::Point middle() const { return nurbs::pointAt(*line, MC_param_at_share(*line, 0.5)); }
     /// Smoothly, and on another surface.
     bool runsOnInto(const Edge& next, double most, double apart) const {
@@ -206,6 +209,14 @@ class LinesAcross {
     std::vector<Part> m_parts;
 };
 
+void leaveAlong(std::span<const AcceleratedStart> starts, const AcceleratedOptions& options,
+                const Tolerances& tolerances, Made& made) {
+    AcceleratedRow row = MO_accelerated_row(starts, options, tolerances.apart);
+    made.surfaces = std::move(row.surfaces), made.hasOpenCorner |= row.isOpen;
+    if (!std::ranges::all_of(made.surfaces, [](const auto& surface) { return bool(surface); }))
+        made.status = AcceleratedSurface::NoSurface;
+}
+
 Made leaveAt(const std::vector<Edge>& edges, const AcceleratedOptions& options,
              const Tolerances& tolerances) {
     Made made(tolerances);
@@ -213,10 +224,7 @@ Made leaveAt(const std::vector<Edge>& edges, const AcceleratedOptions& options,
     for (const Edge& edge : edges)
         starts.push_back(
             {edge.ground, edge.line.get(), edge.isBehind ? -options.turn : options.turn, edge.isLeft});
-    AcceleratedRow row = MO_accelerated_row(starts, options, tolerances.apart);
-    made.surfaces = std::move(row.surfaces), made.hasOpenCorner = row.isOpen;
-    if (!std::ranges::all_of(made.surfaces, [](const auto& surface) { return bool(surface); }))
-        made.status = AcceleratedSurface::NoSurface;
+    leaveAlong(starts, options, tolerances, made);
     return made;
 }
 
@@ -237,12 +245,40 @@ struct Grounds {
     }
 };
 
+/// Where a stretch of the chain is left, on one of its faces.
+struct LeftLine {
+    BesideLine line;
+    Dag_node* node;
+    const zq_face* face;
+    double turn;
+};
+
+/// Stretches that follow each other in a corner are left in lines that do so, too. False where these don't meet.
+bool meetInCorner(std::vector<LeftLine>& before, std::vector<LeftLine>& behind, double setback,
+                  double apart) {
+    constexpr double kReach = 8;  // times the setback: sharper corners stay open
+    if (before.empty() || behind.empty()) return true;
+    LeftLine &last = before.back(), &first = behind.front();
+    const auto endOf = [](const LeftLine& its, bool atEnd) {
+        const qxLinear::Point uv =
+            nurbs::pointAt(*its.line.line, atEnd ? its.line.line->end() : its.line.line->start());
+        return nurbs::pointAt(*its.face->surface, uv.x(), uv.y());
+    };
+    const double off = distance(endOf(last, true), endOf(first, false));
+    if (off <= apart) return true;
+    constexpr double kSlight = 0.02;  // of the setback: panels that turn off by a degree count as smooth
+    if (last.face != first.face) return off <= kSlight * setback;
+    return &last != &first && MS_meet_in_corner(*last.face->surface, last.line, first.line, kReach * setback);
+}
+
 Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
                  const std::vector<Input<Dag_node*>>& others, double setback, AcceleratedOptions options,
                  const Tolerances& tolerances) {
     Made made(tolerances);
-    const double turn = options.turn, gap = std::max(tolerances.together, options.gap);
+    const double gap = std::max(tolerances.together, options.gap);
     LinesAcross across(setback, gap);
+    std::vector<std::vector<LeftLine>> left;  // by stretches
+    std::vector<char> endsInCorner;
     for (size_t first = 0, next; first < edges.size(); first = next) {
         for (next = first + 1;
              next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle, tolerances.apart);)
@@ -267,22 +303,36 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
             made.status =
                 lines.hasTooManySpans ? AcceleratedSurface::HasTooManySpans : AcceleratedSurface::NoRoom;
         const auto nodeOf = [&](int face) { return all.nodeOf(grounds.numbers[face]); };
+        std::vector<LeftLine>& its = left.emplace_back();
         for (BesideLine& line : lines.lines) {
-            const zq_face& face = *grounds.faces[line.face];
-            across.addLine(*face.surface, *line.line);
-            options.isLeft = line.startsToLeft;
-            options.turn = stretch[0].isBehind != line.isTurned ? -turn : turn;
-            made.surfaces.push_back(MO_accelerated_surface(*face.surface, *line.line, options));
-            if (!made.surfaces.back()) made.status = AcceleratedSurface::NoSurface;
-            if (line.endsFace)
-                made.ends.addGone(nodeOf(line.face), face);
-            else
-                made.ends.add(nodeOf(line.face), face, std::move(line.line), {line.behind[0], line.behind[1]},
-                              2 * tolerances.lines, setback);
+            const zq_face* const face = grounds.faces[line.face];
+            across.addLine(*face->surface, *line.line);
+            const bool isBehind = stretch[0].isBehind != line.isTurned;
+            its.push_back(
+                {std::move(line), nodeOf(line.face), face, isBehind ? -options.turn : options.turn});
         }
         for (const int face : lines.passed) made.ends.addGone(nodeOf(face), *grounds.faces[face]);
+        endsInCorner.push_back(edges[next - 1].isFollowedBy(edges[next % edges.size()], tolerances.apart));
     }
     if (made.status == 0 && across.havePassed()) made.status = AcceleratedSurface::NoRoom;
+    if (made.status != 0) return made;
+
+    for (size_t i = 0; i < left.size(); ++i)
+        if (endsInCorner[i] && !meetInCorner(left[i], left[(i + 1) % left.size()], setback, tolerances.apart))
+            made.hasOpenCorner = true;
+    std::vector<AcceleratedStart> starts;
+    for (const std::vector<LeftLine>& stretch : left)
+        for (const LeftLine& its : stretch)
+            starts.push_back({its.face->surface, its.line.line.get(), its.turn, its.line.startsToLeft});
+    leaveAlong(starts, options, tolerances, made);
+    for (std::vector<LeftLine>& stretch : left)
+        for (auto& [line, node, face, turn] : stretch) {
+            if (line.endsFace)
+                made.ends.addGone(node, *face);
+            else
+                made.ends.add(node, *face, std::move(line.line), {line.behind[0], line.behind[1]},
+                              2 * tolerances.lines, setback);
+        }
     return made;
 }
 
