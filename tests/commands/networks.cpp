@@ -8,16 +8,20 @@
 #include "../messages.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/network_drag.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
@@ -770,6 +774,42 @@ TEST_F(Networks, PatchesThatOthersGoOnFromWait) {
         EXPECT_EQ(trimmed(), 2);
     }
     ASSERT_TRUE(MO_cmd_find_by_type(FilletSrf::kNumber));
+}
+
+/// An opening lies in four patches, then in two, and is the same one: who goes along it has no use for its rims on patches that wait.
+TEST_F(Networks, FlangesGoAlongRimsOfPatchesThatAreThere) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80.}) {
+        made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+        made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+    }
+    CurveNet& net = install(std::move(made));
+    const double centre[] = {40, 40, 10}, up[] = {0, 0, 1}, start[] = {55, 40, 10};
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(add(zq_bs_carc_ang(centre, up, 15, start, 0, 2 * M_PI)))};
+    thrown->surface = net.group.value;
+    auto rolled = std::make_unique<TubeFlange>();
+    for (MO_Curve_on_Surface* part : install(std::move(thrown)).results) {
+        Dag_node* const patch = part->surfaceNode;
+        const double inside[] = {at(patch, 0.5, 0.5)[0] < 40 ? 35. : 45.,
+                                 at(patch, 0.5, 0.5)[1] < 40 ? 35. : 45., 0};
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_srf(DAG_get_zq_surface(patch), inside, uv), 1);
+        const std::pair pick(uv[0], uv[1]);
+        ASSERT_TRUE(mo_trim_node_with_picks(patch, TrimSide::Discard, {&pick, 1}));
+        rolled->edges.emplace_back(MoContact(DagNodeInstance(patch), part));
+    }
+    rolled->radius.add(0, 1), rolled->angle.add(0, 90), rolled->length.add(0, 4);
+    const TubeFlange& flange = install(std::move(rolled));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(flange.sheet), 1e-6); };
+    const double round = 2 * M_PI * (15 - 1) * 4;
+    EXPECT_NEAR(area(), round, 0.1);
+    for (const int curve : {2, 3})
+        for (const double height : {20., 0.}) {
+            lift(net.curves[curve]->node(), height);
+            EXPECT_EQ(flange.command()->status, 0) << curve << ' ' << height;
+            EXPECT_NEAR(area(), round, 0.1) << curve << ' ' << height;
+        }
 }
 
 }  // namespace

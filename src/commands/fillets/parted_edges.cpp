@@ -25,6 +25,7 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
@@ -496,12 +497,13 @@ static bool isAnythingBeside(const MoContact& edge) {
     return isAny;
 }
 
-/// It waits on its surface, or its window has left it behind.
+/// It waits on its surface or together with that, or its window has left it behind.
 static bool isAway(const MO_Curve_on_Surface* curve) {
-    return DAG_is_curve_waiting(curve) || MO_is_left_behind(curve);
+    return DAG_is_curve_waiting(curve) || MO_is_left_behind(curve) || MO_is_absent(curve->surfaceNode);
 }
-/// It lies on such a curve, or nothing is left beside it.
+/// It lies on such a curve or on a surface that waits, or nothing is left beside it.
 static bool isAway(const MoContact& edge) {
+    if (edge.isOnSurface() && MO_is_absent(edge.node())) return true;
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
     return curve &&
            (isAway(curve) || isCovered(edge) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));

@@ -18,8 +18,8 @@ void MO_go_along_covered_sides(BaseCommand& object);
 /// Over the silhouette of a tube a window's line is in several curves. Whoever has just picked some of these alone keeps to them, wherever
 /// the window is moved.
 void MO_keep_to_picked_curves(BaseCommand& object);
-/// What there is of an edge now: of such a stretch, each edge along it. Nothing while its curve waits on its surface, or lies on the border
-/// with nothing beside it.
+/// What there is of an edge now: of such a stretch, each edge along it. Nothing while its curve or its surface waits, or where it lies on the
+/// border with nothing beside it.
 std::vector<MoContact> MO_edges_there(const MoContact& edge);
 /// The command has picked edges along the curve.
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve);
