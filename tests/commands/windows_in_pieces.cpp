@@ -258,6 +258,54 @@ TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
         }
 }
 
+/// There the surface has too little of them to tell what they enclose: half of a diamond, or one side of it.
+TEST_F(WindowsInPieces, MayBeTurnedOverTheBorder) {
+    constexpr double k = kHalf;
+    struct Turn {
+        const char* name;
+        std::vector<size_t> pieces;
+        void (*edit)(DagTransform& its);
+    };
+    const Turn turns[] = {
+        {"mirrored", {0, 1, 2, 3}, [](DagTransform& its) { its.scale[1] *= -1; }},
+        {"a piece turned round",
+         {0},
+         [](DagTransform& its) { its.rotation[2] += 180, its.translation[0] += k, its.translation[1] += k; }},
+        {"turned round", {0, 1, 2, 3}, [](DagTransform& its) { its.rotation[2] += 180; }},
+    };
+    const std::pair<Place, double> places[] = {{{kWidth, 1}, k * k}, {{1, 0}, k * k}, {{0, 2}, k * k / 2}};
+    for (const bool areWalls : {false, true})
+        for (const auto& [place, lost] : places)
+            for (const Turn& turn : turns) {
+                SCOPED_TRACE(testing::Message() << "walls " << areWalls << ", " << turn.name << " at "
+                                                << place.first << ' ' << place.second);
+                lay(false);
+                std::vector<Dag_node*> window{line({{k, 0, 0}, {0, k, 0}}), line({{0, k, 0}, {-k, 0, 0}}),
+                                              line({{-k, 0, 0}, {0, -k, 0}}), line({{0, -k, 0}, {k, 0, 0}})};
+                draw(window, {1, 1}, areWalls);
+                const std::pair<double, double> inside[] = {{1 / kWidth, 1 / kHeight}};
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                moveAll(window, place);
+                const auto change = [&](const std::vector<size_t>& pieces, auto edits) {
+                    edit([&] {
+                        for (const size_t piece : pieces) {
+                            DagTransform transform = DAG_transform_get(window[piece]);
+                            edits(transform);
+                            DAG_transform_set(window[piece], transform);
+                            MSG_send_dag_modified(window[piece]);
+                        }
+                        MSG_send_update();
+                    });
+                };
+                change(turn.pieces, turn.edit);
+                EXPECT_NEAR(area(), kWidth * kHeight - lost, 1e-3);
+                change({0, 1, 2, 3}, [&](DagTransform& its) {
+                    its.translation[0] += 1 - place.first, its.translation[1] += 1 - place.second;
+                });
+                EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * k, 1e-3) << "back again";
+            }
+}
+
 /// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.
 TEST_F(WindowsInPieces, MayHaveASideInCommon) {
     constexpr double k = kHalf;
