@@ -88,15 +88,17 @@ bool mayTurn(const MO_Curve_on_Surface* curve) {
     return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
 }
 
-/// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that.
-void turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
+/// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that. False
+/// where it knows that.
+bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     const CosSides before = MO_cos_sides(curve);
-    if (before.inside != MO_other_side(inside)) return;
+    if (inside == CosInside::Unknown || before.inside != MO_other_side(inside)) return false;
     MO_cos_set_sides(curve, {inside, before.wall});
     auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return;
+    if (!drawer || drawer->row.number != Intersect::kNumber) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
+    return true;
 }
 
 /// Over the joint of two plates, neither may have seen enough of the window: what its pieces have left there belongs to it as well.
@@ -197,7 +199,8 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
             known.insert(curve);
             const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
             const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
-            if (isDrawnSo && inside != CosInside::Unknown && mayTurn(curve)) turnPiece(curve, inside);
+            const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
+            if (isTurned && MO_cos_is_trim_boundary(curve)) MO_trim_cmd_ensure(curve->surfaceNode);
         }
     }
 }
