@@ -82,6 +82,28 @@ struct WindowsInPieces : PatchworkTrims {
             MSG_send_update();
         });
     }
+    /// Each in an edit of its own.
+    static void replaceOneByOne(std::vector<Dag_node*>& window, std::vector<Dag_node*> others,
+                                const Place& place, bool areWalls) {
+        for (size_t i = 0; i < window.size(); ++i) {
+            if (areWalls) {
+                const double up[] = {0, 0, 1};
+                others[i] =
+                    DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(others[i]), up, 2, -1, 1), "wall");
+                DAG_insert_below(VO_getWorld(), others[i]);
+            }
+            moveTo(others[i], place.first, place.second);
+            MO_Command* const drawer =
+                MO_cmd_find(window[i], NodeUse::Read, areWalls ? Intersect::kNumber : Project::kNumber);
+            edit([&] {
+                EXPECT_TRUE(areWalls ? MO_cmd_replace(drawer, window[i], others[i])
+                                     : MO_cmd_replace(drawer, CommandThing(on(window[i])),
+                                                      CommandThing(on(others[i]))));
+                MSG_send_update();
+            });
+        }
+        window = std::move(others);
+    }
     /// A ring has its middle on a border, or lies on one side of it.
     static double lostAt(const Place& place, Shape shape) {
         const auto share = [](double at, double size) {
@@ -235,27 +257,80 @@ TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
 
             std::vector<Dag_node*> larger = sidesOf(2 * k, !areDrawnBack);
             std::swap(larger[0], larger[2]);  // they lie mirrored
-            for (size_t i = 0; i < window.size(); ++i) {
-                if (areWalls) {
-                    const double up[] = {0, 0, 1};
-                    larger[i] = DAG_new_surface_node(
-                        zq_srf_extr_bs(DAG_get_zq_spline(larger[i]), up, 2, -1, 1), "wall");
-                    DAG_insert_below(VO_getWorld(), larger[i]);
-                }
-                moveTo(larger[i], 1, 1);
-                MO_Command* const drawer =
-                    MO_cmd_find(window[i], NodeUse::Read, areWalls ? Intersect::kNumber : Project::kNumber);
-                edit([&] {
-                    EXPECT_TRUE(areWalls ? MO_cmd_replace(drawer, window[i], larger[i])
-                                         : MO_cmd_replace(drawer, CommandThing(on(window[i])),
-                                                          CommandThing(on(larger[i]))));
-                    MSG_send_update();
-                });
-            }
+            replaceOneByOne(window, larger, {1, 1}, areWalls);
             EXPECT_NEAR(area(), kWidth * kHeight - 16 * k * k, 1e-3) << "all were replaced";
-            moveAll(larger, {1, 0});
+            moveAll(window, {1, 0});
             EXPECT_NEAR(area(), kWidth * kHeight - 8 * k * k, 1e-3) << "over the border";
         }
+}
+
+/// There the surface has too little of them to tell what they enclose: half of a diamond, or one side of it.
+TEST_F(WindowsInPieces, MayBeTurnedOverTheBorder) {
+    constexpr double k = kHalf;
+    struct Turn {
+        const char* name;
+        std::vector<size_t> pieces;
+        void (*edit)(DagTransform& its);
+    };
+    const Turn turns[] = {
+        {"mirrored", {0, 1, 2, 3}, [](DagTransform& its) { its.scale[1] *= -1; }},
+        {"a piece turned round",
+         {0},
+         [](DagTransform& its) { its.rotation[2] += 180, its.translation[0] += k, its.translation[1] += k; }},
+        {"turned round", {0, 1, 2, 3}, [](DagTransform& its) { its.rotation[2] += 180; }},
+    };
+    const std::pair<Place, double> places[] = {{{kWidth, 1}, k * k}, {{1, 0}, k * k}, {{0, 2}, k * k / 2}};
+    for (const bool areWalls : {false, true})
+        for (const auto& [place, lost] : places)
+            for (const Turn& turn : turns) {
+                SCOPED_TRACE(testing::Message() << "walls " << areWalls << ", " << turn.name << " at "
+                                                << place.first << ' ' << place.second);
+                lay(false);
+                std::vector<Dag_node*> window{line({{k, 0, 0}, {0, k, 0}}), line({{0, k, 0}, {-k, 0, 0}}),
+                                              line({{-k, 0, 0}, {0, -k, 0}}), line({{0, -k, 0}, {k, 0, 0}})};
+                draw(window, {1, 1}, areWalls);
+                const std::pair<double, double> inside[] = {{1 / kWidth, 1 / kHeight}};
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                moveAll(window, place);
+                const auto change = [&](const std::vector<size_t>& pieces, auto edits) {
+                    edit([&] {
+                        for (const size_t piece : pieces) {
+                            DagTransform transform = DAG_transform_get(window[piece]);
+                            edits(transform);
+                            DAG_transform_set(window[piece], transform);
+                            MSG_send_dag_modified(window[piece]);
+                        }
+                        MSG_send_update();
+                    });
+                };
+                change(turn.pieces, turn.edit);
+                EXPECT_NEAR(area(), kWidth * kHeight - lost, 1e-3);
+                change({0, 1, 2, 3}, [&](DagTransform& its) {
+                    its.translation[0] += 1 - place.first, its.translation[1] += 1 - place.second;
+                });
+                EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * k, 1e-3) << "back again";
+            }
+}
+
+/// The last piece to be replaced lies beyond it, and closes the window all the same.
+TEST_F(WindowsInPieces, MayBeReplacedOverTheBorder) {
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        constexpr double k = 0.75, x = 0.25, y = 0.5;
+        std::vector<Dag_node*> window{line({{k, -k, 0}, {-k, -k, 0}}), line({{k, -k, 0}, {k, k, 0}}),
+                                      line({{-k, k, 0}, {k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})};
+        draw(window, {2, 1}, areWalls);
+        const std::pair<double, double> inside[] = {{2 / kWidth, 1 / kHeight}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        moveAll(window, {0, 0.5});
+        EXPECT_NEAR(area(), kWidth * kHeight - k * (k + 0.5), 1e-3);
+        replaceOneByOne(window,
+                        {line({{0, -y, 0}, {x, 0, 0}}), line({{x, 0, 0}, {0, y, 0}}),
+                         line({{0, y, 0}, {-x, 0, 0}}), line({{-x, 0, 0}, {0, -y, 0}})},
+                        {0, 0.5}, areWalls);
+        EXPECT_NEAR(area(), kWidth * kHeight - x * y, 1e-3);
+    }
 }
 
 /// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.

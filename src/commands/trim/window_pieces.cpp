@@ -18,6 +18,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trim/windows_in_space.h"
 #include "construction/dependence_things.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
@@ -87,15 +88,17 @@ bool mayTurn(const MO_Curve_on_Surface* curve) {
     return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
 }
 
-/// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that.
-void turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
+/// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that. False
+/// where it knows that.
+bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     const CosSides before = MO_cos_sides(curve);
-    if (before.inside != MO_other_side(inside)) return;
+    if (inside == CosInside::Unknown || before.inside != MO_other_side(inside)) return false;
     MO_cos_set_sides(curve, {inside, before.wall});
     auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return;
+    if (!drawer || drawer->row.number != Intersect::kNumber) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
+    return true;
 }
 
 /// Over the joint of two plates, neither may have seen enough of the window: what its pieces have left there belongs to it as well.
@@ -183,6 +186,21 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
             const CosInside inside = (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right;
             if (isToTurn) turnPiece(curve, inside);
             notePiece(curve, inside);
+        }
+    }
+}
+
+/// They may lie over the border, where the surface has too little of their window to tell what it encloses.
+void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
+    std::set<const MO_Curve_on_Surface*> known;
+    for (const MO_Curve_on_Surface* piece : open) {
+        if (known.contains(piece) || !mayTurn(piece)) continue;
+        for (const auto& [curve, inside] : MO_sides_in_space(piece)) {
+            known.insert(curve);
+            const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+            const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
+            const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
+            if (isTurned && MO_cos_is_trim_boundary(curve)) MO_trim_cmd_ensure(curve->surfaceNode);
         }
     }
 }
@@ -388,8 +406,17 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     Pieces all = piecesOn(surface, ends);
     const auto others = std::ranges::partition(all, isDrawn);
     all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
-    if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
     std::vector<Window> windows = windowsAmong(all, ends);
+    std::vector<const MO_Curve_on_Surface*> open;
+    for (const Piece& piece : all) {
+        const auto isRound = [&](const Window& window) {
+            return window.isRing &&
+                   std::ranges::find(window.pieces, piece.curve, &Piece::curve) != window.pieces.end();
+        };
+        if (isDrawn(piece) && std::ranges::none_of(windows, isRound)) open.push_back(piece.curve);
+    }
+    turnAsInSpace(open);
+    if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
     std::erase_if(windows,
                   [&](const Window& window) { return std::ranges::none_of(window.pieces, isDrawn); });
     for (const Window& window : windows) goOnRound(window.pieces);
@@ -415,8 +442,12 @@ bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
 }
 
 void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    std::vector<const MO_Curve_on_Surface*> behind;
     for (const auto& output : drawn)
         if (output.value && output->surfaceNode &&
-            (MO_cos_is_trim_boundary(output) || output->flags & COS_WINDOW_PIECE))
+            (MO_cos_is_trim_boundary(output) || output->flags & COS_WINDOW_PIECE)) {
             DAG_let_curve_stay_behind(output, true);
+            behind.push_back(output);
+        }
+    turnAsInSpace(behind);
 }
