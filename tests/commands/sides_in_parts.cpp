@@ -370,6 +370,29 @@ TEST_F(SidesInParts, FlangesOfSlantedPanelsEndInTheSamePlace) {
     }
 }
 
+/// Over a panel that ends aslant they lean on what the wall would be beyond the edge.
+TEST_F(SidesInParts, FlangesKeepTheirAngleBeyondBentEdges) {
+    const Curve edge(bezier({{0, 0, 0}, {30, 20, 0}, {70, -20, 0}, {100, 0, 0}}));
+    for (const auto& [angle, radius] : {std::pair{45., 8.}, {70., 2.}, {-30., 8.}}) {
+        Dag_node* const panel = add(zq_srf_extr_bs(edge.get(), Vector(0, -1, 0).data(), 60, 0, 1));
+        auto made = std::make_unique<FilletFlange>();
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0));
+        made->standsOnSurface = false, made->isTurned = true, made->angle = angle;
+        made->settings.radius = radius, made->length.add(0, 12);
+        const FilletFlange& its = install(std::move(made));
+        const zq_surface &fillet = *DAG_get_zq_surface(its.fillet), &flange = *DAG_get_zq_surface(its.flange);
+        double ends[2];
+        for (const int i : {0, 1}) {
+            const double v = i ? flange.v.end() : flange.v.start();
+            const Vector normal = nurbs::normalAt(flange, flange.u.start(), v);
+            EXPECT_NEAR(std::asin(std::abs(normal[2])) * 180 / std::numbers::pi, std::abs(angle), 0.1);
+            ends[i] = nurbs::pointAt(fillet, fillet.u.start(), v)[0];
+        }
+        EXPECT_NEAR(std::min(ends[0], ends[1]), 0, 0.01) << angle << " degrees";
+        EXPECT_NEAR(std::max(ends[0], ends[1]), 100, 0.01) << angle << " degrees";
+    }
+}
+
 /// As do the pieces of a lamp's outline on a hood and a fender, each within its tolerance of the same curve.
 TEST_F(SidesInParts, RollsGoOnWherePiecesNearlyMeet) {
     constexpr double kLength = 50, kRadius = 0.5;
