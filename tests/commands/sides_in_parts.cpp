@@ -1,4 +1,6 @@
 // Surfaces whose sides were drawn in parts and joined: they are the same as with whole sides.
+#include <numbers>
+
 #include "../shapes/drawn_curves.h"
 #include "commands/construction/multi_blend.h"
 #include "commands/fillets/flange.h"
@@ -12,8 +14,11 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/reading/pinches.h"
 #include "with_commands.h"
@@ -286,6 +291,38 @@ TEST_F(SidesInParts, FilletsFromLinesRunOnByLengths) {
     }
 }
 
+/// Before the floor's corner its contact line turns ever faster, and leads nowhere by itself.
+TEST_F(SidesInParts, FilletsOverBentFloorsLeaveTheSame) {
+    const Vector back(0, -1, 0);
+    const Curve edge(bezier({{0, 20, 0}, {5, 23, 0}, {20, 30, 5}, {100, 20, 0}}));
+    for (const auto& [angle, radius] : {std::pair{120., 8.}, {150., 6.}, {150., 8.}})
+        for (const double cut : {0., 0.5}) {
+            const double turn = angle * std::numbers::pi / 180;
+            const Vector up(0, -std::cos(turn), std::sin(turn));
+            auto made = std::make_unique<FilletSrf>();
+            std::vector<Dag_node*> floor;
+            for (const auto& [from, to] : {std::pair{0., cut}, {cut, 1.}}) {
+                if (!(from < to)) continue;
+                const Curve part(zq_bs_trim(from, to, edge.get()));
+                floor.push_back(add(zq_srf_extr_bs(part.get(), back.data(), 80, 0, 1)));
+                made->first.emplace_back(floor.back());
+            }
+            const Curve foot(zq_bs_copy(edge.get()));
+            for (int i = 0; i < foot->cvCount(); ++i)
+                for (int c = 0; c < 3; ++c) foot->cv(i)[c] += 20 * (back[c] - up[c]);
+            made->second = {add(zq_srf_extr_bs(foot.get(), up.data(), 70, 0, 1))};
+            made->isFirstFlipped = true;
+            made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+            install(std::move(made));
+            double left = 0;
+            for (const Dag_node* half : floor)
+                zq_for_ring(DAG_get_first_trim_region(half),
+                            [&](const zq_face* face) { left += zq_mp_area_fac(face, 1e-6); });
+            EXPECT_NEAR(left, 100 * (60 - radius / std::tan(turn / 2)), 30)
+                << angle << " degrees, radius " << radius << ", cut at " << cut;
+        }
+}
+
 /// Their second panel turns down beyond the line's end, which the gap has moved away from where the panel ends.
 TEST_F(SidesInParts, GapsThatGrowReachTheEndsOfSlantedPanels) {
     const Curve edges[] = {Curve(bezier({{0, 0, 0}, {30, 20, 0}, {70, -20, 0}, {100, 0, 0}})),
@@ -334,6 +371,29 @@ TEST_F(SidesInParts, FlangesOfSlantedPanelsEndInTheSamePlace) {
             EXPECT_LT(std::max(apart(fillet, *whole), apart(*whole, fillet)), 0.05)
                 << &edge - edges << ", cut at " << how.cut << (how.leaps ? " with a leap" : "");
         }
+    }
+}
+
+/// Over a panel that ends aslant they lean on what the wall would be beyond the edge.
+TEST_F(SidesInParts, FlangesKeepTheirAngleBeyondBentEdges) {
+    const Curve edge(bezier({{0, 0, 0}, {30, 20, 0}, {70, -20, 0}, {100, 0, 0}}));
+    for (const auto& [angle, radius] : {std::pair{45., 8.}, {70., 2.}, {-30., 8.}}) {
+        Dag_node* const panel = add(zq_srf_extr_bs(edge.get(), Vector(0, -1, 0).data(), 60, 0, 1));
+        auto made = std::make_unique<FilletFlange>();
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0));
+        made->standsOnSurface = false, made->isTurned = true, made->angle = angle;
+        made->settings.radius = radius, made->length.add(0, 12);
+        const FilletFlange& its = install(std::move(made));
+        const zq_surface &fillet = *DAG_get_zq_surface(its.fillet), &flange = *DAG_get_zq_surface(its.flange);
+        double ends[2];
+        for (const int i : {0, 1}) {
+            const double v = i ? flange.v.end() : flange.v.start();
+            const Vector normal = nurbs::normalAt(flange, flange.u.start(), v);
+            EXPECT_NEAR(std::asin(std::abs(normal[2])) * 180 / std::numbers::pi, std::abs(angle), 0.1);
+            ends[i] = nurbs::pointAt(fillet, fillet.u.start(), v)[0];
+        }
+        EXPECT_NEAR(std::min(ends[0], ends[1]), 0, 0.01) << angle << " degrees";
+        EXPECT_NEAR(std::max(ends[0], ends[1]), 100, 0.01) << angle << " degrees";
     }
 }
 

@@ -11,6 +11,7 @@
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/framed_line.h"
+#include "shapes/fillets/turning_end.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
 
@@ -347,6 +348,18 @@ bool endsThere(const FaceSide& panel, const zq_surface& wall, double at, double 
             panel.beyond(place->face, place->uv, there, along) > 0);
 }
 
+/// So many radii from the wall's foot a ball touches a panel over which the wall leans, and at least one. `off`: the wall, to the ball.
+double wideness(const FaceSide& panel, const Point& foot, Vector up, const Vector& off) {
+    const auto place = panel.nearest(foot, HUGE_VAL);
+    Foot there;
+    if (!place || !panel.footAt(place->face, place->uv, there)) return 1;
+    Vector inwards = off - dot(off, there.normal) * there.normal;
+    constexpr double kMost = 10;
+    if (!inwards.normalize() || !up.normalize()) return 1;
+    const double lean = dot(up, inwards);
+    return std::clamp(std::sqrt((1 + lean) / (1 - lean)), 1., kMost);
+}
+
 /// The wall up to where a ball lies between it and a panel that is higher than its line, or rises across the gap, and down to where it lies
 /// below a lower one. Where the panel ends aslant, or the wall leans along its line, it goes on beyond that, so that the panel ends the
 /// fillet.
@@ -371,21 +384,21 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
         }
     }
     ZqOwned<zq_surface> longer(zq_copy(&wall));
-    const double scale = (wall.u.end() - wall.u.start()) / length;
-    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
-    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
-    if (nurbs::UvDomain(wall).closes(1)) return longer;
     for (const bool atEnd : {false, true}) {
         const double end = atEnd ? wall.v.end() : wall.v.start();
         Point foot;
         Vector up, along;
-        if (!endsThere(panel, wall, end, gap + shifted + radius) ||
+        if (nurbs::UvDomain(wall).closes(1) || !endsThere(panel, wall, end, gap + shifted + radius) ||
             zq_eval2_1(wall.u.start(), end, &wall, foot.data(), up.data(), along.data()) != 0)
             continue;
-        const double reach = 2 * (gap + shifted + kBehind * radius) +
+        const double widest = wideness(panel, foot, up, (isWallTurned ? -1 : 1) * cross(up, along));
+        const double reach = 2 * (gap + shifted + kBehind * widest * radius) +
                              std::abs(dot(up, along)) / along.length() * (wall.u.end() - wall.u.start());
-        MS_extend_calmly(*longer, true, atEnd, end + (atEnd ? reach : -reach) / along.length());
+        MS_turn_on(*longer, atEnd, end + (atEnd ? reach : -reach) / along.length());
     }
+    const double scale = (wall.u.end() - wall.u.start()) / length;
+    if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
+    if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
     return longer;
 }
 

@@ -47,13 +47,9 @@ nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t) {
 
 }  // namespace
 
-void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
-    nurbs::Polygon polygon = nurbs::polygonOf(surface, inV);
-    if (!atEnd) nurbs::reverse(polygon), t = -t;
-    nurbs::clampEnd(polygon);
+void MS_join(nurbs::Polygon& polygon, const nurbs::Polygon& added) {
     const double joint = polygon.end();
-    if (!(t > joint)) return;
-    nurbs::append(polygon, goingOn(polygon, t));
+    nurbs::append(polygon, added);
     constexpr double kSame = 1e-10;  // of the size: what rounding leaves of the knot
     double size = 0;
     for (const double x : polygon.cvs) size = std::max(size, std::abs(x));
@@ -62,6 +58,14 @@ void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
             int(std::ranges::lower_bound(polygon.knots, joint - ZQ_tol_knot) - polygon.knots.begin());
         if (nurbs::removeKnot(polygon, knot, kSame * size) < 0) break;
     }
+}
+
+void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
+    nurbs::Polygon polygon = nurbs::polygonOf(surface, inV);
+    if (!atEnd) nurbs::reverse(polygon), t = -t;
+    nurbs::clampEnd(polygon);
+    if (!(t > polygon.end())) return;
+    MS_join(polygon, goingOn(polygon, t));
     if (!atEnd) nurbs::reverse(polygon);
     nurbs::setPolygon(surface, inV, std::move(polygon));
 }

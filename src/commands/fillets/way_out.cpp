@@ -21,19 +21,30 @@ bool MO_is_inside(const zq_face& face, const double* uv) {
 
 WayOut MO_way_out(const zq_face& face, const double* from, const std::array<double, 2>& way, double reach,
                   double tolerance, const std::array<double, 2>& bend) {
-    double P[3], Pu[3], Pv[3];
-    if (zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0) return {};
-    const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length();
+    Point P;
+    Vector along[2];
+    if (zq_eval2_1(from[0], from[1], face.surface, P.data(), along[0].data(), along[1].data()) != 0)
+        return {};
+    const Vector ahead = way[0] * along[0] + way[1] * along[1],
+                 turning = bend[0] * along[0] + bend[1] * along[1];
+    const double speed = ahead.length();
     if (!(speed > 0)) return {};
+    // However fast the line was drawn there: it may come to a stop where its ball nearly fills a bend.
+    const double hastens = dot(turning, ahead) / ahead.length2();
+    const std::array aside{bend[0] - hastens * way[0], bend[1] - hastens * way[1]};
+    // Farther than the radius of its bend it would turn back.
+    const double radius = ahead.length2() / (turning - hastens * ahead).length();
+    const double farthest = std::min(reach, radius);
     const auto at = [&](double far) {
         const double t = far / speed;
-        return std::array{from[0] + t * (way[0] + t / 2 * bend[0]), from[1] + t * (way[1] + t / 2 * bend[1])};
+        return std::array{from[0] + t * (way[0] + t / 2 * aside[0]),
+                          from[1] + t * (way[1] + t / 2 * aside[1])};
     };
     const auto isInside = [&](double far) { return MO_is_inside(face, at(far).data()); };
     constexpr int kSteps = 32, kHalves = 40;
     double inside = 0, outside = 0;
     for (int i = 1; i <= kSteps && outside == 0; ++i)
-        (isInside(reach * i / kSteps) ? inside : outside) = reach * i / kSteps;
+        (isInside(farthest * i / kSteps) ? inside : outside) = farthest * i / kSteps;
     if (outside == 0) return {};
     for (int i = 0; i < kHalves; ++i) {
         const double middle = std::midpoint(inside, outside);
