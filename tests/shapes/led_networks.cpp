@@ -341,6 +341,45 @@ TEST(LedNetworks, FollowTheirCurvesBetweenThem) {
             EXPECT_LT(offBetween(its, isTurned), its.off) << its.name << (isTurned ? ", turned round" : "");
 }
 
+/// A body with straight walls becomes a round neck. A ring between both says nothing of how the surface leaves the walls between its lines.
+TEST(LedNetworks, GoOnSmoothlyFromStraightWalls) {
+    const auto bottle = [](double up, double round) {
+        const double t = std::clamp(2 * up - 1, 0., 1.), neck = t * t * t * (10 - t * (15 - 6 * t)),
+                     power = std::lerp(4, 2, neck), x = std::cos(2 * pi * round),
+                     y = std::sin(2 * pi * round),
+                     far = std::pow(std::pow(std::abs(x), power) + std::pow(std::abs(y), power), -1 / power);
+        return Point(std::lerp(35, 12, neck) * far * x, std::lerp(25, 12, neck) * far * y, 150 * up);
+    };
+    std::vector<ZqOwned<zq_spline>> curves;
+    std::vector<NetworkCurve> network;
+    for (const double up : {0., 0.5, 0.75, 1.})
+        curves.push_back(drawn([&](double t) { return bottle(up, t); }));
+    for (const double round : {0., 0.25, 0.5, 0.75})
+        curves.push_back(drawn([&](double t) { return bottle(t, round); }));
+    for (const auto& curve : curves) network.push_back({curve.get()});
+    std::vector<NetworkEdge> edges;
+    const std::vector<NetworkFace> faces = MS_curve_network(network, {}, nullptr, &edges);
+    EXPECT_EQ(faces.size(), 12);
+    constexpr double kVisible = 0.1 * pi / 180;
+    std::erase_if(edges, [](const NetworkEdge& its) { return !its.isJoint; });
+    for (const NetworkEdge& edge : edges)
+        EXPECT_LT(edge.left.angle, kVisible) << "at a height of " << edge.from[2];
+
+    // It is as symmetric as its curves.
+    std::vector<nurbs::SurfaceSearch> searches;
+    for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+    for (const NetworkFace& face : faces)
+        for (const double u : {0.25, 0.5, 0.75}) {
+            Point place = nurbs::pointAt(*face.surface, u, 0.5);
+            place[0] = -place[0];
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 1e-3);
+        }
+}
+
 /// Handles of 15 make lines unlike where outlines are near each other on one side, and far apart on the other.
 TEST(LedNetworks, LeaveARimLevelWhereUnlikeLinesDo) {
     for (const double radius : {0., 10.}) {

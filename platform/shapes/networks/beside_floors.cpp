@@ -27,6 +27,16 @@ class RunningOut {
         m_isAcrossU = number % 2 == 1, m_isAtEnd = number == 1 || number == 2;
     }
 
+    /// The largest angle at which it leaves that face.
+    double leaves(const NormalAt& normalAt) const {
+        constexpr int kSteps = 16;
+        double most = 0;
+        for (int k = 0; k <= kSteps; ++k) {
+            const Place place = placeAt(double(k) / kSteps, 0);
+            most = std::max(most, std::abs(dot(unit(place.out), normalAt(place.at, place.along))));
+        }
+        return most;
+    }
     /// What rises out of that face fades on the way on which the surface bends: a wall above that stays.
     ZqOwned<zq_surface> run(const NormalAt& normalAt) {
         constexpr int kTimes = 4;  // each leaves a tenth
@@ -76,12 +86,14 @@ class RunningOut {
         place.along = m_isAcrossU ? v : u, place.out = (m_isAtEnd ? -1 : 1) * (m_isAcrossU ? u : v);
         return place;
     }
-    double bendsUpTo() const {
+    /// The same seen from either end of the side, or symmetric bodies wouldn't stay so.
+    double bendsUpTo() const { return std::max(bendsUpTo(0), bendsUpTo(1)); }
+    double bendsUpTo(double share) const {
         constexpr int kSteps = 20;
         constexpr double kStraight = 0.05;  // radians
-        const Vector last = unit(placeAt(0, 1).out);
+        const Vector last = unit(placeAt(share, 1).out);
         int step = kSteps;
-        while (step > 1 && cross(unit(placeAt(0, (step - 1.) / kSteps).out), last).length() < kStraight)
+        while (step > 1 && cross(unit(placeAt(share, (step - 1.) / kSteps).out), last).length() < kStraight)
             --step;
         return double(step) / kSteps;
     }
@@ -100,7 +112,9 @@ void meetCalmFaces(Graph& graph) {
             Face& face = graph.faces[edge.faces[k]];
             const int other = edge.faces[!k];
             const Face& calm = graph.faces[other];
-            if (!face.woven || !(calm.isFloor || (calm.woven && other == edge.calmFace))) continue;
+            const bool isCalmer = calm.isFloor || (calm.woven && other == edge.calmFace),
+                       isBesideRuled = !isCalmer && calm.isRuled && !face.isRuled;
+            if (!face.woven || !(isCalmer || isBesideRuled)) continue;
             const Vector up = calm.sheet || calm.woven ? Vector() : planeOf(graph, calm);
             const auto normalAt = [&](const Point& at, const Vector& along) {
                 if (!calm.woven)
@@ -110,7 +124,10 @@ void meetCalmFaces(Graph& graph) {
                 const auto ground = groundOn(*calm.woven, uv, JointOrder::Tangent);
                 return ground ? ground->normal : Vector();
             };
-            face.woven = {RunningOut(face, e).run(normalAt).release(), ZqDelete()};
+            RunningOut surface(face, e);
+            constexpr double kSmooth = 1e-3;  // lines that go on from a ruled face may do so only nearly
+            if (isBesideRuled && surface.leaves(normalAt) < kSmooth) continue;
+            face.woven = {surface.run(normalAt).release(), ZqDelete()};
         }
     }
 }

@@ -236,6 +236,7 @@ struct Face {
     bool isMixed =
         false;  ///< woven between outlines, and curves don't tell what lies beside each other there
     bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
+    bool isRuled = false;     ///< woven between straight lines, and sure of its tangent planes
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
 

@@ -286,7 +286,7 @@ ZqOwned<zq_surface> alongTangentPlanes(const zq_spline& one, const zq_spline& ot
 
 void RuledFace::giveTo(Face& face) {
     face.sides = std::move(sides), face.turns = std::move(turns);
-    face.paired.clear(), face.woven = std::move(surface);
+    face.paired.clear(), face.woven = std::move(surface), face.isRuled = true;
 }
 
 namespace {
