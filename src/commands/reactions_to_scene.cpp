@@ -1,6 +1,7 @@
 // What commands do when things come and go, change their groups, are shown or hidden.
 #include "commands/reactions.h"
 
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -134,10 +135,15 @@ void endForGood(const void* record, Keeps keeps) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     const CommandsInUse inUse;
-    for (const DependenceLink::Role role : {Reads, Makes, Names})
-        for (Dependent* dependent : graph->linkedWith(record, role, Dependence::WithAbsent)) {
-            dependent->forget(record);
+    for (const DependenceLink::Role role : {Reads, Makes, Names}) {
+        std::vector<std::shared_ptr<Dependent*>> linked;  // who hears of one that goes may end others
+        for (Dependent* dependent : graph->linkedWith(record, role, Dependence::WithAbsent))
+            linked.push_back(dependent->handle());
+        for (const std::shared_ptr<Dependent*>& handle : linked) {
+            Dependent* const dependent = *handle;
+            if (!dependent) continue;
             auto* command = dynamic_cast<MO_Command*>(dependent);
+            dependent->forget(record);
             if (!command || command->isFreed) continue;
             const bool goesOn = keeps(*command->object);
             MO_cmd_forget(command, record);
@@ -149,6 +155,7 @@ void endForGood(const void* record, Keeps keeps) {
                 MO_cmd_free(&command);
             }
         }
+    }
 }
 
 /// These go without leaving a trace in the history, where commands may have named them.

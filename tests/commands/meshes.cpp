@@ -240,6 +240,21 @@ TEST_F(MeshCommands, CutsHaveNothingToDoWhereThoseBeforeThemLeaveNothing) {
     EXPECT_EQ(areaOf(plate), 0);
 }
 
+/// The line was drawn by hand, and no command tells who came behind it.
+TEST_F(MeshCommands, WindowsComeBackWithTheStripThatTheyWereCutIn) {
+    Dag_node* const plate =
+        add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));
+    Dag_node* const across = line({{80, -1, 0}, {80, 13, 0}, {80, 27, 0}, {80, 41, 0}});
+    ASSERT_TRUE(MO_cut_mesh(plate, {{across}}, {{Point(90, 20, 0)}}, true));
+    Dag_node* const window = project(plate, {circle({86, 20, 10}, 3)}).curves[0].group;
+    ASSERT_TRUE(MO_cut_mesh(plate, {{window}}, {{Point(86, 20, 0)}}, false));
+    for (const double by : {5., 12.}) {
+        move(across, {by, 0, 0});
+        move(across, {});
+        EXPECT_NEAR(areaOf(plate), 800 - M_PI * 9, 0.5) << by;
+    }
+}
+
 /// Each is drawn on what the cuts before it have left.
 TEST_F(MeshCommands, WindowsThatAreDrawnAndCutOneByOneFollow) {
     Dag_node* const plate =

@@ -1,6 +1,8 @@
 // What commands do when something other than a plain change happens to what they read.
 #include <gmock/gmock.h>
 
+#include <memory>
+
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/report.h"
@@ -298,6 +300,23 @@ TEST_F(Reactions, NobodyIsLinkedWithWhatWasFreed) {
     DAG_delete_node(former);
     EXPECT_TRUE(
         VO_getDependence()->linkedWith(former, DependenceLink::Names, Dependence::WithAbsent).empty());
+}
+
+TEST_F(Reactions, WhoHearsOfACommandThatGoesMayEndOthersThatNamedTheSame) {
+    struct Reader final : Dependent {
+        explicit Reader(const Dag_node* node) : link(*this, DependenceLink::Reads, node) {}
+        void run() override {}
+        DependenceLink link;
+    };
+    static std::unique_ptr<Reader> reader;
+    Dag_node* const read = curve();
+    newPush(read);
+    reader = std::make_unique<Reader>(read);
+    const auto endReader = [](int, MO_Command*) { reader.reset(); };
+    MSG_connect_cmd_destroy(endReader);
+    MO_cmd_thing_freed(read);
+    MSG_disconnect_cmd_destroy(endReader);
+    EXPECT_FALSE(reader);
 }
 
 TEST_F(Reactions, AreReportedOnRequest) {

@@ -1,6 +1,8 @@
 // Measures follow what they rest on, and tell what a new one would.
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <initializer_list>
 #include <numbers>
 #include <random>
 
@@ -321,6 +323,29 @@ TEST_F(Measures, LetTheirOwnPointsBeHidden) {
     DISP_show(text);
     DISP_show_measured_points(own, true);
     EXPECT_FALSE(DISP_is_hidden(own));
+}
+
+TEST_F(Measures, TellNobodyOfThoseThatWentMeanwhile) {
+    static VO_Displayable* text;
+    static int told;
+    const auto deleteText = [](int, VO_Displayable*, unsigned) { DISP_free(&text); };
+    const auto count = [](int, VO_Displayable*) { ++told; };
+    for (const auto& change : std::initializer_list<std::function<void()>>{
+             [] { DISP_show_measured_points(text, false); },
+             [] { DISP_show_measured_points(text->support(0), false); },
+             [] { DISP_show_all_measured_points(false); },
+             [] { DISP_hide(text); },
+         }) {
+        text = add(DISP_create_annotation(point(1, 0, 0), true, "edge", {}));
+        told = 0;
+        MSG_connect_displayable_flag_modified(deleteText);
+        MSG_connect_displayable_modified(count);
+        change();
+        MSG_disconnect_displayable_flag_modified(deleteText);
+        MSG_disconnect_displayable_modified(count);
+        EXPECT_FALSE(text);
+        EXPECT_EQ(told, 0);
+    }
 }
 
 TEST_F(Measures, PointsAndVectorsTakeTheirSizeFromTheWindow) {

@@ -233,6 +233,24 @@ TEST_F(SurfaceCurves, OnlyLooseCurvesAreCleanedAway) {
     EXPECT_EQ(curves(m_node), Heights({1, 3}));
 }
 
+TEST_F(SurfaceCurves, LooseOnesAreCleanedAwayThoughWhoHearsOfOneDeletesTheNext) {
+    for (const double height : {1, 2, 3, 4}) draw(height);
+    Dag_node* const other = newSurfaceNode();
+    DAG_create_curve_on_surface(other, newSpline(1, 1, 5));
+    static MO_Curve_on_Surface* next;
+    next = DAG_get_curve_on_surface_n(m_node, 2);
+    const auto deleteNext = [](int, MO_Curve_on_Surface*) {
+        DAG_delete_curve_on_surface(std::exchange(next, nullptr));
+    };
+    MSG_connect_cos_deleted(deleteNext);
+    edit([] { DAG_delete_loose_curves_on_surface(); });
+    MSG_disconnect_cos_deleted(deleteNext);
+    EXPECT_EQ(curves(m_node), Heights());
+    EXPECT_EQ(curves(other), Heights());
+    undo();
+    EXPECT_EQ(curves(m_node), Heights({1, 2, 3, 4}));
+}
+
 TEST_F(SurfaceCurves, RecordsAreMadeToFit) {
     zq_spline* flat = newSpline(1, 2, 0, 2);
     MO_Curve_on_Surface* cos = MO_cos_create(m_node, flat, true, true, this);

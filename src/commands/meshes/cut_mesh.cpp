@@ -285,9 +285,12 @@ int CutMesh::run() {
 void CutMesh::onDagModified(Dag_node* node) {
     if (VO_undo_is_active() || node == mesh.value) return;
     // Whoever reads what a cut has left came behind the curves that it runs along.
-    for (const MO_Command* drawer : MO_cmd_users(node, NodeUse::Made))
-        for (MO_Command* reader : MO_cmd_users(mesh, NodeUse::Read))
-            if (reader->serial > drawer->serial) MO_cmd_modified(reader);
+    const std::vector<MO_Command*> drawers = MO_cmd_users(node, NodeUse::Made);
+    for (MO_Command* reader : MO_cmd_users(mesh, NodeUse::Read))
+        if (drawers.empty() || std::ranges::any_of(drawers, [=](const MO_Command* drawer) {
+                return reader->serial > drawer->serial;
+            }))
+            MO_cmd_modified(reader);
 }
 
 bool CutMesh::onDagDeleted(Dag_node* node) {

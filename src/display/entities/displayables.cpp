@@ -13,6 +13,7 @@
 #include "display/canvases/canvas.h"
 #include "display/entities/shape_points.h"
 #include "display/entities/space_points.h"
+#include "display/entities/telling.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
@@ -39,22 +40,8 @@ uint64_t nextNumber() {
 
 constinit uint64_t groundsVersion = 0;
 
-/// While one lives, those that are freed stay readable. Whoever tells anybody of several holds one.
-class InUse {
- public:
-    InUse() { ++count; }
-    ~InUse() {
-        if (--count == 0) std::exchange(gone, {}).clear();
-    }
-    InUse(const InUse&) = delete;
-    InUse& operator=(const InUse&) = delete;
-
-    static void put(std::unique_ptr<VO_Displayable> displayable) { gone.push_back(std::move(displayable)); }
-
- private:
-    static inline constinit int count = 0;
-    static inline constinit std::vector<std::unique_ptr<VO_Displayable>> gone;
-};
+constinit int usersOfDisplayables = 0;
+constinit std::vector<std::unique_ptr<VO_Displayable>> freedMeanwhile;
 
 /// Programs know canvases by their planes.
 void tellOfCanvas(void (*send)(uint64_t), const VO_Displayable* displayable) {
@@ -129,7 +116,7 @@ constinit bool doMeasuresFollow = true;
 
 /// First all are stale, then others hear of it: nobody sees half of the change.
 void changed(std::vector<VO_Displayable*> all) {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     addDependents(all);
     for (VO_Displayable* each : all) each->isStale = true;
     for (VO_Displayable* each : all) {
@@ -167,7 +154,7 @@ std::vector<VO_Displayable*> onGround(const void* ground) {
 
 /// With all that can't do without them. They stay in the list, for an undo.
 void goAway(const std::vector<VO_Displayable*>& first) {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     std::vector<VO_Displayable*> going;
     const auto go = [&](VO_Displayable* each) {
         if (each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) return;
@@ -189,7 +176,7 @@ void goAway(const std::vector<VO_Displayable*>& first) {
     }
 }
 void comeBack(const std::vector<VO_Displayable*>& first) {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     std::vector<VO_Displayable*> back;
     const auto come = [&](VO_Displayable* each) {
         if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) || !canBeThere(*each)) return;
@@ -240,7 +227,7 @@ void nodeMoved(int, Dag_node* node, bool) {
     if (!moved.empty()) changed(std::move(moved));
 }
 void geometryChanged(int, const void* ground) {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     std::vector<VO_Displayable*> following, leaving;
     followers().forEach(ground, [&](VO_Displayable* each) {
         each->hasNoPlace = !each->followGeometry();
@@ -342,6 +329,7 @@ void DISP_listen() {
 }
 
 void DISP_reference_freed(const qxDMD::RefFile* file) {
+    const DisplayablesInUse inUse;  // some go with others
     for (VO_Displayable* each : DISP_points_on(file)) DISP_free(&each);
 }
 
@@ -403,6 +391,13 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     return added;
 }
 
+DisplayablesInUse::DisplayablesInUse() {
+    ++usersOfDisplayables;
+}
+DisplayablesInUse::~DisplayablesInUse() {
+    if (--usersOfDisplayables == 0) std::exchange(freedMeanwhile, {}).clear();
+}
+
 namespace {
 
 /// Those that can't do without it, too, and helpers that nobody else needs.
@@ -432,7 +427,7 @@ void end(VO_Displayable* displayable) {
     }
     DisplayableList& list = *displayable->list;
     leave(*displayable);
-    InUse::put(std::move(*displayable->place));
+    freedMeanwhile.push_back(std::move(*displayable->place));
     list.all.erase(displayable->place);
 }
 
@@ -441,7 +436,7 @@ void end(VO_Displayable* displayable) {
 void DISP_free(VO_Displayable** displayable) {
     VO_Displayable* const freed = displayable ? std::exchange(*displayable, nullptr) : nullptr;
     if (!freed || !freed->list || freed->isLeaving) return;
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     const std::vector<VO_Displayable*> leaving = leavingWith(freed);
     for (VO_Displayable* each : leaving)
         for (VO_Displayable* dependent : std::vector(each->dependents))
@@ -490,7 +485,7 @@ void DISP_delete(VO_Displayable* displayable) {
 }
 
 void DISP_free_all() {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     DisplayableList* list = VO_getDisplayableList();
     if (!list) return;
     std::vector<VO_Displayable*> all;
@@ -528,7 +523,7 @@ void DISP_all_changed(DISP_Kind kind) {
 }
 
 void DISP_set_measures_follow(bool follow) {
-    const InUse inUse;
+    const DisplayablesInUse inUse;
     DisplayableList* list =
         std::exchange(doMeasuresFollow, follow) || !follow ? nullptr : VO_getDisplayableList();
     if (!list) return;

@@ -7,6 +7,7 @@
 
 #include "application/value_commands.h"
 #include "display/entities/displayables.h"
+#include "display/entities/telling.h"
 #include "display/entities/vectors.h"
 #include "display/views/views.h"
 #include "display/views/windows.h"
@@ -49,8 +50,9 @@ void DISP_leave_layer(int layer) {
     std::vector<VO_Displayable*> leaving;  // who hears of the first may delete others
     for (const auto& each : list->all)
         if (each->layer == layer) leaving.push_back(each.get());
-    const qxHearthBase::RecordsStay stay;
-    for (VO_Displayable* each : leaving) qxHearthBase::runCommand<LayerCommand>(each, 0);
+    const DisplayablesInUse inUse;
+    for (VO_Displayable* each : leaving)
+        if (each->list) qxHearthBase::runCommand<LayerCommand>(each, 0);
 }
 
 bool DISP_set_layer(VO_Displayable* displayable, int layer) {
@@ -58,24 +60,25 @@ bool DISP_set_layer(VO_Displayable* displayable, int layer) {
     const bool wasHidden = LY_layer_invisible_of(displayable->layer);
     if (LY_layer_invisible_of(layer))
         PK_unpick_item(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
+    const DisplayablesInUse inUse;
     qxHearthBase::runCommand<LayerCommand>(displayable, layer);
-    for (const DISP_Support& support : displayable->supports)
-        if (support.isOwn) DISP_set_layer(support.on, layer);
+    for (const DISP_Support& support : std::vector(displayable->supports))
+        if (support.isOwn && support.on && support.on->list) DISP_set_layer(support.on, layer);
     if (wasHidden && !DISP_is_hidden(displayable)) DISP_changed(displayable);
     return true;
 }
 
 void DISP_hide(VO_Displayable* displayable) {
-    if (!displayable || (displayable->flags & DISP_INVISIBLE)) return;
-    displayable->flags |= DISP_INVISIBLE;
-    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
-    MSG_send_displayable_modified(displayable);
+    if (displayable && !(displayable->flags & DISP_INVISIBLE)) DISP_turn_flag(displayable, DISP_INVISIBLE);
 }
 void DISP_show(VO_Displayable* displayable) {
-    if (!displayable || !(displayable->flags & DISP_INVISIBLE)) return;
-    displayable->flags &= ~DISP_INVISIBLE;
-    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
-    MSG_send_displayable_modified(displayable);
+    if (displayable && displayable->flags & DISP_INVISIBLE) DISP_turn_flag(displayable, DISP_INVISIBLE);
+}
+void DISP_turn_flag(VO_Displayable* displayable, uint32_t flag) {
+    const DisplayablesInUse inUse;
+    displayable->flags ^= flag;
+    MSG_send_displayable_flag_modified(displayable, flag);
+    if (DISP_is_there(displayable)) MSG_send_displayable_modified(displayable);
 }
 bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;

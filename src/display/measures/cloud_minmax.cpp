@@ -5,6 +5,7 @@
 
 #include "base/os/tasks.h"
 #include "clouds/clouds.h"
+#include "display/entities/telling.h"
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -86,6 +87,7 @@ void DISP_clouds_listen() {
         [](int, CD_Cloud* cloud) { std::ranges::for_each(measuresOf(cloud), DISP_changed); });
     // Nothing brings a cloud back.
     MSG_connect_cloud_deleted([](int, CD_Cloud* cloud) {
+        const DisplayablesInUse inUse;
         for (VO_Displayable* each : measuresOf(cloud)) DISP_free(&each);
     });
 }

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "display/entities/shown.h"
+#include "display/entities/telling.h"
 #include "events/events.h"
 #include "universe/universe.h"
 
@@ -22,13 +23,10 @@ bool wasMadeForMeasures(const VO_Displayable* point) {
 
 void showPointsOf(const VO_Displayable& measure, bool show) {
     if (show && DISP_is_hidden(&measure)) return;
-    for (const DISP_Support& support : measure.supports) {
+    for (const DISP_Support& support : std::vector(measure.supports)) {
         VO_Displayable* const point = support.on;
-        const bool isShown = !(point->flags & DISP_HELPER);
-        if (isShown == show || !wasMadeForMeasures(point)) continue;
-        point->flags ^= DISP_HELPER;
-        MSG_send_displayable_flag_modified(point, DISP_HELPER);
-        MSG_send_displayable_modified(point);
+        if (!point || bool(point->flags & DISP_HELPER) != show) continue;
+        if (wasMadeForMeasures(point)) DISP_turn_flag(point, DISP_HELPER);
     }
 }
 
@@ -40,6 +38,7 @@ bool DISP_is_measured(const VO_Displayable* displayable) {
 
 void DISP_show_measured_points(VO_Displayable* displayable, bool show) {
     if (!displayable) return;
+    const DisplayablesInUse inUse;
     if (standsOnPoints(displayable)) return showPointsOf(*displayable, show);
     for (const VO_Displayable* each : std::vector(displayable->dependents))
         if (standsOnPoints(each)) showPointsOf(*each, show);
@@ -53,5 +52,6 @@ void DISP_show_all_measured_points(bool show, std::optional<DISP_Kind> kind) {
         if (standsOnPoints(each.get()) && each->kind() == kind.value_or(each->kind()) &&
             !(each->flags & (DISP_INVISIBLE | DISP_INVISIBLE_FOR_DELETE_UNDO)))
             measures.push_back(each.get());
+    const DisplayablesInUse inUse;
     for (const VO_Displayable* each : measures) showPointsOf(*each, show);
 }

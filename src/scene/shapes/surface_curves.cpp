@@ -274,12 +274,15 @@ void DAG_delete_curves_on_surface(Dag_node* node) {
 
 void DAG_delete_loose_curves_on_surface() {
     PK_clear_picks();
-    const auto deleteLooseOnes = [](Dag_node* node) {
-        for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
-            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
-                DAG_delete_curve_on_surface(cos);
-    };
-    for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
+    const qxHearthBase::RecordsStay stay;  // who hears of one may delete others, or their surfaces
+    std::vector<MO_Curve_on_Surface*> all;
+    for (Dag_node* top = VO_getWorld(); top; top = top->next)
+        DAG_for_each_below(top, [&](Dag_node* node) {
+            for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node))) all.push_back(cos);
+        });
+    for (MO_Curve_on_Surface* cos : all)
+        if (cos->surfaceNode && !sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
+            DAG_delete_curve_on_surface(cos);
 }
 
 void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides) {
