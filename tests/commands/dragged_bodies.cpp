@@ -19,7 +19,7 @@ using qxLinear::Point;
 class DraggedBodies : public UnitedBodies {
  protected:
     static constexpr double kRadius = 10;
-    static Dag_node* make(const char* name, std::initializer_list<Dag_node*> parts = {}) {
+    static Dag_node* make(const char* name, const std::vector<Dag_node*>& parts = {}) {
         Dag_node* const group = DAG_new_node(name);
         DAG_insert_below(VO_getWorld(), group);
         for (Dag_node* const part : parts) DAG_group_general(group, part, true, true);
@@ -155,6 +155,30 @@ TEST_F(DraggedBodies, KeepTheSidesThatEdgesTouch) {
         edit([&] { moveTo(bar, {0, 0, height}); });
         EXPECT_NEAR(volume(), 48000 + 60 * 600, 1) << height;
     }
+}
+
+/// The bottom of the block's groove lies in the box's wall, and the block on both sides of it. The box's foot was hidden, and comes out.
+TEST_F(DraggedBodies, AreCutAsBeforeWhereAGrooveEndsInTheirWall) {
+    const Box box{{20, 10, 20}, {50, 50, 60}};
+    const Solid block = [](const Point& at) {
+        const double bottom = 20 - std::abs(at[1] - 30) / 1.5;
+        return std::max({-at[1], at[1] - 60, bottom - at[0], at[0] - 60, -at[2], at[2] - 40});
+    };
+    for (const bool isBoss : {true, false})
+        for (const bool isBlockFirst : {false, true}) {
+            prism({{0, 0, 0}, {60, 0, 0}, {60, 60, 0}, {0, 60, 0}, {20, 30, 0}}, 40);
+            Dag_node *const grooved = make("grooved", faces), *const other = draw(box);
+            isBlockFirst ? meet(grooved, other) : meet(other, grooved);
+            cut(grooved, box), cut(other, block, isBoss);
+            for (const double by : {0., -10., 0.}) {
+                edit([&] { moveTo(other, {by, 0, 0}); });
+                const double common = 20 * (1200 + by * by * -1.5);
+                EXPECT_NEAR(volume(), 120000 - common + (isBoss ? 48000 : 0), 0.1)
+                    << isBoss << isBlockFirst << " " << by;
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
 }
 
 /// Of two faces that come to lie in each other one stays, or none, whichever of the bodies was picked first.

@@ -127,13 +127,14 @@ bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const zq_sur
     });
 }
 
-/// A body that comes up to the edge of another one leaves the faces on both sides of that. So does a round wall, but only little by little.
+/// A body that comes up to the face with an edge lies on neither side of that. One that comes up to it with the bottom of a groove lies on
+/// both. So does a round wall, but only little by little.
 bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const zq_surface& other,
                        double tolerance, AmongCutters& amongCutters) {
     if (face.flush || !runsAlongEdge(line, *face.its.surface, other)) return false;
     for (const bool isTouched : {false, true})
         if (const auto behind = behindLine(line, face, lookAside(other, isTouched, tolerance), amongCutters))
-            return !behind->onLeft && !behind->onRight;
+            return behind->onLeft == behind->onRight;
     return false;
 }
 
