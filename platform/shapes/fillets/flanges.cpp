@@ -491,7 +491,8 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, rankOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
-        made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
+        made.fillet.isWhole &= !made.fillet.lacksRoom &&
+                               followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
     if (!(length(0) > 0)) return made;
     made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
