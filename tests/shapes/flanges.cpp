@@ -6,6 +6,7 @@
 #include <numbers>
 #include <numeric>
 
+#include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
@@ -16,6 +17,7 @@ namespace {
 using qxLinear::Point;
 using qxLinear::Vector;
 using Surface = ZqOwned<zq_surface>;
+using Curve = ZqOwned<zq_spline>;
 constexpr double pi = std::numbers::pi;
 
 Surface sheet(const Point& corner, const Vector& u, const Vector& v) {
@@ -278,6 +280,37 @@ TEST(OffsetTubes, LieBesideTheirEdge) {
         MS_offset_tube(jointOnEdge(*panel, {true, true}), MS_even_law(3), 1, -0.5, {}).surface;
     ASSERT_TRUE(tube);
     EXPECT_LT(worst(*tube, [](const Point& p) { return std::hypot(p[1] - 53, p[2] + 1.5) - 3; }), 1e-3);
+}
+
+/// Lines on a panel that bend most where they begin, and evenly.
+TEST(OffsetTubes, FitIntoBendsHoweverTheyWereDrawn) {
+    constexpr double kRadius = 20;
+    const Curve bent(shapes_test::bezier({{0, 0, 0}, {5, 3, 0}, {20, 10, 5}, {100, 0, 0}})),
+        even(shapes_test::arc({-16, 12, 0}, {0, kRadius, 0}, {16, 12, 0}));
+    const struct {
+        const Curve& edge;
+        double radius, aside, above;
+        bool fits;
+    } rows[] = {{bent, 4, 0, 1, true},  {bent, 6, 0, 1, false},  {bent, 8, 0, 1, false},
+                {bent, 6, -1, 0, true}, {bent, 8, -1, 0, false}, {bent, 8, 1, 1, false},
+                {even, 19, 0, 0, true}, {even, 21, 0, 0, false}};
+    for (const auto& row : rows)
+        for (const bool isReversed : {false, true}) {
+            Curve edge(zq_bs_copy(row.edge.get()));
+            if (isReversed) zq_bs_rev_dir(edge.get());
+            const Surface panel(zq_srf_extr_bs(edge.get(), Vector(0, -1, 0).data(), 60, 0, 1));
+            const Joint line = jointOnEdge(*panel, {true, false});
+            const double up = line.at(0.5, JointOrder::Tangent)->normal[2] > 0 ? 1 : -1;
+            const Surface tube =
+                MS_offset_tube(line, MS_even_law(row.radius), row.aside, up * row.above, {}).surface;
+            EXPECT_EQ(tube != nullptr, row.fits)
+                << row.radius << ' ' << row.aside << ' ' << row.above << ' ' << isReversed;
+            if (!tube || &row.edge != &even) continue;
+            const auto offTorus = [&](const Point& p) {
+                return std::hypot(std::hypot(p[0], p[1]) - kRadius, p[2]) - row.radius;
+            };
+            EXPECT_LT(worst(*tube, offTorus), 0.01);
+        }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/largest.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/fillet_fit.h"
@@ -491,7 +492,8 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, rankOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
-        made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
+        made.fillet.isWhole &= !made.fillet.lacksRoom &&
+                               followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));
     if (!(length(0) > 0)) return made;
     made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
@@ -585,6 +587,26 @@ double TubeSection::deviation() const {
     return most;
 }
 
+/// How much a tube fills the narrowest bend of its line: from 1 on its inner side would run backwards there.
+static double narrowness(const FramedLine& way, const FlangeLaw& radius, double aside, double above,
+                         const FlangeOptions& options) {
+    std::vector<double> joints{options.from};
+    for (const Crossing& leap : way.leaps(options))
+        if (leap.share > options.from && leap.share < options.to) joints.push_back(leap.share);
+    joints.push_back(options.to);
+    const double step = 1e-3 * (options.to - options.from);
+    return nurbs::largestOver(joints, 50, [&](double share) {
+        const double from = std::clamp(share, options.from + step, options.to - 2 * step);
+        const auto here = way.at(from), next = way.at(from + step);
+        if (!here || !next || !(radius(share) > 0)) return HUGE_VAL;
+        // The sides turn with the line, each by its own part of that: the tube's slowest lies where both come together.
+        const double outwards = dot(next->outwards - here->outwards, here->along),
+                     upwards = dot(next->normal - here->normal, here->along);
+        return radius(share) * (std::hypot(outwards, upwards) - aside * outwards - above * upwards) /
+               dot(next->at - here->at, here->along);
+    });
+}
+
 SheetAlong MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
                           const FlangeOptions& options, const TubeSection& section) {
     FramedLine way(line, options.side);
@@ -594,21 +616,7 @@ SheetAlong MS_offset_tube(const Joint& line, const FlangeLaw& radius, double asi
     const auto centreAt = [&](const LineFrame& start, double r) {
         return start.at + r * (aside * start.outwards + above * start.normal);
     };
-    // In a bend that is narrower than the tube, its inner side would run backwards.
-    std::optional<LineFrame> before;
-    std::array<Point, 4> its;
-    constexpr int kLooks = 50;
-    for (int i = 0; i <= kLooks; ++i) {
-        const double share = std::lerp(options.from, options.to, double(i) / kLooks), r = radius(share);
-        const auto start = way.at(share);
-        if (!start || !(r > 0)) return {};
-        const Point centre = centreAt(*start, r);
-        const std::array now{centre + r * start->outwards, centre + r * start->normal,
-                             centre - r * start->outwards, centre - r * start->normal};
-        for (size_t k = 0; before && k < now.size(); ++k)
-            if (!(dot(now[k] - its[k], before->along) > 0)) return {};
-        before = start, its = now;
-    }
+    if (!(narrowness(way, radius, aside, above, options) < 1)) return {};
     Sections sections{*circle, [&](double share, double* points) {
                           const auto start = way.at(share);
                           const double r = radius(share);

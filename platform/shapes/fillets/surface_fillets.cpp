@@ -612,6 +612,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         fillet.curvature = fit.curvature;
         fillet.isClosed = path.isClosed, fillet.isRough = fit.isRough || areRough[0] || areRough[1];
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
+        const bool endsThere[] = {endsWithSide(task, path, false), endsWithSide(task, path, true)};
+        fillet.lacksRoom = !fillet.isRing && !(endsThere[0] && endsThere[1]);
         const bool isSought = options.near.has_value() || runsOn || isCut(options);
         const auto endsWhole = [&](bool atEnd) {
             if (path.guide) {
@@ -624,7 +626,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                 if (way != (atEnd ? path.length() : 0) && !isCutThere && !path.endsAtHole[atEnd])
                     return false;
             }
-            return isSought || fillet.isRing || endsWithSide(task, path, atEnd);
+            return isSought || fillet.isRing || endsThere[atEnd];
         };
         fillet.isWhole =
             path.isClosed || (touches == Touches::Throughout && endsWhole(false) && endsWhole(true));

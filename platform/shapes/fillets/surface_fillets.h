@@ -67,9 +67,10 @@ struct SurfaceFillet {
     bool isAtCorner[2] = {false, false};  ///< another one meets it there
     bool isOpen = false;                  ///< at an edge inside a side, where nothing closes the corner
     bool isClosed = false;
-    bool isRing = false;   ///< it comes back to where it began, if perhaps with another radius
-    bool isWhole = true;   ///< false where the radius fits in a part of the way alone
-    bool isRough = false;  ///< it takes more spans than allowed, or its contact lines do
+    bool isRing = false;     ///< it comes back to where it began, if perhaps with another radius
+    bool isWhole = true;     ///< false where the radius fits in a part of the way alone
+    bool isRough = false;    ///< it takes more spans than allowed, or its contact lines do
+    bool lacksRoom = false;  ///< it ends before its sides do, as where one bends more narrowly than the ball
 };
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
