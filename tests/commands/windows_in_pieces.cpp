@@ -333,6 +333,34 @@ TEST_F(WindowsInPieces, MayBeReplacedOverTheBorder) {
     }
 }
 
+/// Four sides end there, and each goes on as one of the others.
+TEST_F(WindowsInPieces, MayHaveACornerInCommonOverTheBorder) {
+    constexpr double k = 0.45, y = kHeight - k / 3, x = kWidth - k / 3 - k;
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        std::vector<Dag_node*> box{line({{-k, -k, 0}, {k, -k, 0}}), line({{k, -k, 0}, {k, k, 0}}),
+                                   line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})},
+            diamond{line({{0, -k, 0}, {k, 0, 0}}), line({{k, 0, 0}, {0, k, 0}}),
+                    line({{0, k, 0}, {-k, 0, 0}}), line({{-k, 0, 0}, {0, -k, 0}})};
+        draw(box, {1, 0.6}, areWalls);
+        draw(diamond, {2.5, 0.6}, areWalls);
+        for (const double at : {1., 2.5}) {
+            const std::pair<double, double> inside[] = {{at / kWidth, 0.6 / kHeight}};
+            edit([&] {
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                MSG_send_update();
+            });
+        }
+        moveAll(box, {x, y});
+        undo(), redo();
+        MSG_send_update();
+        moveAll(diamond, {x + k, y});
+        const double height = kHeight - (y - k), beside = kWidth - (x + k);
+        EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * height - beside * (height - beside / 2), 1e-3);
+    }
+}
+
 /// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.
 TEST_F(WindowsInPieces, MayHaveASideInCommon) {
     constexpr double k = kHalf;

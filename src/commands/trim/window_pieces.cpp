@@ -150,19 +150,30 @@ double turnAlong(const zq_spline& curve, bool isReversed, std::optional<nurbs::U
     return turn;
 }
 
+/// While others are on their way, pieces of several windows may close something for a moment. One that has just come from beyond the border
+/// was picked with none.
+bool areOfOneWindow(const std::vector<MO_Curve_on_Surface*>& pieces) {
+    std::set<const trim_selector*> picks;
+    for (const MO_Curve_on_Surface* piece : pieces) picks.insert(MO_trim_picked_within(piece));
+    picks.erase(nullptr);
+    return picks.size() < 2;
+}
+
 /// They go on as each other, and are known to enclose something on either side of them: some were turned round since. Two windows that end
 /// in one place of the border aren't one.
 bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface& ends) {
     bool isLeft = false, isRight = false;
+    std::vector<MO_Curve_on_Surface*> curves;
     for (const MC_Link& link : chain) {
         const auto& [curve, its] = all[size_t(link.piece)];
         if (&link != &chain.back() && ends.isOnBorder(its[link.reversed ? 0 : 1])) return false;
         if (!mayTurn(curve)) return false;
+        curves.push_back(curve);
         const CosInside inside = MO_cos_inside(curve);
         if (inside != CosInside::Unknown)
             ((inside == CosInside::Left) != link.reversed ? isLeft : isRight) = true;
     }
-    return isLeft && isRight;
+    return isLeft && isRight && areOfOneWindow(curves);
 }
 
 /// What lies over a border encloses the bay that it turns round, as one curve does.
@@ -237,14 +248,9 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     takeRings(
         MO_rings_of_pieces(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; })));
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen)));
-    // While others are on their way, pieces of several windows may close something for a moment.
     auto turned = MO_rings_of_turned_pieces(
         curvesWhere([&](const auto* curve) { return isOpen(curve) && mayTurn(curve); }));
-    std::erase_if(turned, [](const auto& ring) {
-        return std::ranges::any_of(ring, [pick = MO_trim_picked_within(ring[0])](const auto* curve) {
-            return MO_trim_picked_within(curve) != pick;
-        });
-    });
+    std::erase_if(turned, std::not_fn(areOfOneWindow));
     takeRings(turned, true);
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen))));
     Pieces rest;
