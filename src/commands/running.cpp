@@ -24,6 +24,7 @@
 #include "commands/trace.h"
 #include "commands/trim/before_trims.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trim/waiting_inputs.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
@@ -209,6 +210,7 @@ int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
 }
 
 int runWithWhatIsThere(BaseCommand& object) {
+    if (MO_wait_with_inputs(*object.command())) return 0;
     const EdgesThere edges(object);
     if (const int problem = edges.areAll() ? 0 : object.validate()) return problem;
     const int status = object.run();

@@ -154,7 +154,11 @@ int CrossSections::run() {
     }
     for (const qxDMD::RefObject* object : objects)
         take({std::make_shared<const std::vector<NodeSection>>(MO_cut_with_planes(*object, all, tolerance))});
-    if (std::ranges::all_of(found, &std::vector<CutCurve>::empty)) return 1;
+    if (std::ranges::all_of(found, &std::vector<CutCurve>::empty)) {
+        const auto waits = [](const DagNodeInstance& node) { return MO_is_absent(node.node()); };
+        if (objects.empty() && std::ranges::all_of(nodes, waits)) MO_wait_together(curves);
+        return 1;
+    }
     for (std::vector<CutCurve>& cuts : found) keepEdgesOnce(cuts, tolerance);
 
     curvesOf.resize(curves.size(), -1);

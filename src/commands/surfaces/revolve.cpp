@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/shape_points.h"
 #include "geometry/transforms.h"
@@ -205,7 +206,11 @@ int Revolve::run() {
     followVector();
     const RevolveAxis about = axis();
     bool areAllMade = true;
-    for (ProfileToTurn& its : profiles) areAllMade &= turn(its.curve->xyzCurve(true), about, its);
+    for (ProfileToTurn& its : profiles)
+        if (MO_is_absent(its.curve->node()))
+            MO_wait_together(its.surfaces);
+        else
+            areAllMade &= turn(its.curve->xyzCurve(true), about, its);
     if (isArc()) {
         std::array<qxLinear::Point, 5> places;
         for (size_t i = 0; i < places.size(); ++i) places[i] = (*points[i])->position();

@@ -5,6 +5,7 @@
 
 #include "commands/history.h"
 #include "commands/moved_results.h"
+#include "commands/reactions.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/geometry.h"
@@ -41,6 +42,10 @@ void MO_set_absent(Dag_node* result, bool isAbsent) {
     } else {
         replaceTrimStages(result, last, 1, {});
     }
+    // Places on a surface are there whatever trims leave of it, but for this.
+    reactions::eachCommand("Waits, or is back", result, reactions::Reads, [=](MO_Command& command) {
+        if (command.contactCount > 0) reactions::runAgain(command, result);
+    });
 }
 
 bool MO_is_built_on(const Dag_node* result) {
