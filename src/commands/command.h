@@ -65,7 +65,7 @@ inline constexpr AtLeast FitTolerance(1e-6);
 struct DrawnOfInputs;
 
 class BaseCommand;
-bool MO_go_along_hidden_sides(BaseCommand& object);  // see fillets/parted_edges.h
+bool MO_go_along_hidden_sides(BaseCommand& object);  // see fillets/meant_sides.h
 
 class BaseCommand {
  public:

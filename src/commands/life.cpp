@@ -7,7 +7,7 @@
 #include "application/undo.h"
 #include "base/report.h"
 #include "commands/commands.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/meant_sides.h"
 #include "commands/places_on.h"
 #include "commands/trace.h"
 #include "events/deletions.h"

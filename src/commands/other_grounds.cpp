@@ -11,6 +11,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"

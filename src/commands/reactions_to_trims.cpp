@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "application/undo.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/meant_sides.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
 #include "commands/trim/rims_read.h"

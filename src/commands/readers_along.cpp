@@ -7,6 +7,7 @@
 
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"

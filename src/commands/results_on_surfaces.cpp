@@ -10,7 +10,7 @@
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/drawn_parts.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/history.h"
 #include "commands/other_grounds.h"
 #include "commands/places_on.h"

@@ -3,10 +3,11 @@
 #include <array>
 
 #include "commands/command.h"
+#include "commands/picked_lines.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
-struct AutoStitch final : CommandOf<AutoStitch> {
+struct AutoStitch final : CommandOf<AutoStitch>, GoesAlongLines {
     static constexpr int kNumber = 75;
     enum Status : int {
         NoSide = 1,
@@ -59,5 +60,6 @@ struct AutoStitch final : CommandOf<AutoStitch> {
     }
     int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(rail)); }
 };
 extern template class CommandOf<AutoStitch>;

@@ -65,6 +65,12 @@ int CurveOffsetTool::run() {
     return chains.empty() ? NoChains : !areAllMade ? NotAllMade : deviation > tolerance * 1.01 ? StaysOff : 0;
 }
 
+void CurveOffsetTool::eachLine(const VisitLine& visit) {
+    for (ChainToOffset& its : chains)
+        visit(LineOf(its.curves,
+                     MO_are_built_on(its.first.onSurface) || MO_are_built_on(its.second.onSurface)));
+}
+
 bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bool isSecond) {
     ChainToOffset::Results& results = isSecond ? its.second : its.first;
     const double by = its.isFlipped != isSecond ? -distance : distance;

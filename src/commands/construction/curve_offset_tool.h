@@ -3,6 +3,7 @@
 #include "commands/construction/offset_command.h"
 #include "commands/group_moves.h"
 #include "commands/made_of.h"
+#include "commands/picked_lines.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_side.h"
@@ -44,7 +45,7 @@ struct ChainToOffset {
     bool operator==(const ChainToOffset&) const = default;
 };
 
-struct CurveOffsetTool final : LedByGroups<OffsetCommand<CurveOffsetTool>> {
+struct CurveOffsetTool final : LedByGroups<OffsetCommand<CurveOffsetTool>>, GoesAlongLines {
     static constexpr int kNumber = 83;
     enum Status : int {
         NoChains = 1,
@@ -82,6 +83,8 @@ struct CurveOffsetTool final : LedByGroups<OffsetCommand<CurveOffsetTool>> {
         io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int run() override;
+    void eachLine(const VisitLine& visit) override;
+    bool makesOneOfEachLine() const override { return true; }
     std::vector<Dag_node*> resultsOn(int side) const;
 
  private:

@@ -1,8 +1,9 @@
 // Curves in space that follow a chain of curves on surfaces.
 #pragma once
 #include "commands/construction/chains.h"
+#include "commands/picked_lines.h"
 
-struct CurveOnSurfaceApprox final : CommandOf<CurveOnSurfaceApprox> {
+struct CurveOnSurfaceApprox final : CommandOf<CurveOnSurfaceApprox>, GoesAlongLines {
     static constexpr int kNumber = 85;
     enum Status : int {
         NoChain = 1,
@@ -26,5 +27,6 @@ struct CurveOnSurfaceApprox final : CommandOf<CurveOnSurfaceApprox> {
         io("deviation", deviation, NotCopied);
     }
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(chain)); }
 };
 extern template class CommandOf<CurveOnSurfaceApprox>;

@@ -4,9 +4,10 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/picked_lines.h"
 #include "commands/tolerances.h"
 
-struct BlendSurface final : CommandOf<BlendSurface> {
+struct BlendSurface final : CommandOf<BlendSurface>, GoesAlongLines {
     static constexpr int kNumber = 8;
     enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2, IsNotSmooth = 3 };
 
@@ -46,6 +47,8 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     void read(ioReadContext& io) override { staysInWedge = false, CommandOf::read(io); }
     int validate() const override;
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(first)), visit(LineOf(second)); }
+    bool makesOneOfEachLine() const override { return true; }
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 };
 extern template class CommandOf<BlendSurface>;

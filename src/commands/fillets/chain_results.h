@@ -8,6 +8,7 @@
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/fillets/chain_lines.h"
+#include "commands/picked_lines.h"
 
 /// The numbers of the curves below one result.
 using CurvesBelow = std::vector<uint64_t>;
@@ -37,14 +38,16 @@ struct ResultsAlongCurves {
 
 /// `struct TubeFlange final : AlongCurves<CommandOf<TubeFlange>>`, for kinds with one list of curves. The kind lists `along` among its fields.
 template <class Base>
-struct AlongCurves : Base {
+struct AlongCurves : Base, GoesAlongLines {
     ResultsAlongCurves along;
 
     void read(ioReadContext& io) override {
         Base::read(io);
+        eachLine([&](const PickedLine& line) { along.curves.nameAfterRead(MO_sources_of(*line.plain)); });
+    }
+    void eachLine(const VisitLine& visit) override {
         qx::eachField(this->self(), [&]<class T>(T& field, const qx::Field&) {
-            if constexpr (std::same_as<T, std::vector<Input<MoContact>>>)
-                along.curves.nameAfterRead(MO_sources_of(field));
+            if constexpr (std::same_as<T, std::vector<Input<MoContact>>>) visit(LineOf(field));
         });
     }
 };

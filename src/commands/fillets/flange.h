@@ -141,6 +141,7 @@ struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedComman
     int validate() const override;
     void read(ioReadContext& io) override;
     int run() override;
+    bool trimsAlongLines() const override { return true; }
 
  private:
     bool runsBack() const;
@@ -203,6 +204,7 @@ struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<Tub
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    bool trimsAlongLines() const override { return true; }
 
  private:
     struct Made;

@@ -114,6 +114,7 @@ struct PanelGap final : AlongCurves<WithHand<DirectedCommand<PanelGap>>> {
                !secondWay.goesByDirection;
     }
     int run() override;
+    bool trimsAlongLines() const override { return true; }
     /// Without a part of the line it goes on with the others.
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
 

@@ -10,17 +10,6 @@ class BaseCommand;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
-/// Trim edges that were just picked are parts of curves now, and each part is a stretch of what its curve was drawn from. Who has picked
-/// all that there are along a window means all of it: the stretches go on over what lies beyond the border, or along it.
-bool MO_go_along_hidden_sides(BaseCommand& object);
-/// Who has just picked all sides of a window that are there means those as well that an earlier cut has taken, as below a fillet.
-void MO_go_along_covered_sides(BaseCommand& object);
-/// Over the silhouette of a tube a window's line is in several curves. Whoever has just picked some of these alone keeps to them, wherever
-/// the window is moved.
-void MO_keep_to_picked_curves(BaseCommand& object);
-/// What there is of an edge now: of such a stretch, each edge along it. Nothing while its curve or its surface waits, or where it lies on the
-/// border with nothing beside it.
-std::vector<MoContact> MO_edges_there(const MoContact& edge);
 /// The command has picked edges along the curve.
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve);
 /// The same, or along the curve itself, from end to end. Stretches of a source count on all its curves on the surface.
@@ -37,8 +26,6 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
 void MO_replace_edges(MO_Command& reader,
                       const std::function<std::vector<MoContact>(const MoContact&)>& edgesFor);
 
-/// All of it does, and none of it along a seam.
-bool MO_runs_along_border(const MO_Curve_on_Surface* curve);
 /// For the time of a run, flanges, pipes and others go along what there is of their edges. Who has results or numbers of each sees to that
 /// itself. What has come apart is several lines: who can't go along these goes along the longest one.
 class EdgesThere {
@@ -51,6 +38,8 @@ class EdgesThere {
     bool areLongestAlone() const { return m_areLongestAlone; }
 
  private:
+    void seek(std::vector<Input<MoContact>>& line, bool isOneLine);
+
     struct Line {
         std::vector<Input<MoContact>>& line;
         std::vector<Input<MoContact>> all;

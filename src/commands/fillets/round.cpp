@@ -12,10 +12,10 @@
 #include <set>
 
 #include "commands/commands.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/fillets/ends_at_fillets.h"
 #include "commands/fillets/meeting_faces.h"
 #include "commands/fillets/opened_body.h"
-#include "commands/fillets/parted_edges.h"
 #include "commands/former_results.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/picked_lines.h"
 #include "commands/tolerances.h"
 #include "commands/trim/absent.h"
 #include "shapes/curves/value_law.h"
@@ -27,11 +28,16 @@ struct RoundedEdge {
         io("number", number, NotCopied, Since(2));
     }
     bool operator==(const RoundedEdge&) const = default;
+
+    MoContact& contact() { return edge.value; }
+    RoundedEdge alongToo(MoContact other) const {
+        return {.edge = std::move(other), .radius = radius, .isExtended = isExtended};
+    }
 };
 
 /// Number 7 is how older scenes have it.
 template <class Kind>
-struct RoundOf : CommandOf<Kind> {
+struct RoundOf : CommandOf<Kind>, GoesAlongLines {
     std::vector<Input<Dag_node*>> surfaces;
     std::vector<RoundedEdge> edges;  ///< each runs where two of the surfaces meet
     MO_ValueLaw radius;              ///< of edges without one; 1 where it has no values
@@ -71,6 +77,7 @@ struct RoundOf : CommandOf<Kind> {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(edges)); }
     int undo() override;
     /// Edges take the other one's radii, in their order.
     bool copySettings(const BaseCommand& from) override;

@@ -4,6 +4,7 @@
 
 #include "commands/command.h"
 #include "commands/fillets/settings.h"
+#include "commands/picked_lines.h"
 #include "commands/plain_surfaces.h"
 #include "shapes/fillets/surface_blends.h"
 
@@ -15,7 +16,7 @@ bool MO_make_blend_plain(zq_surface& blend, CommandSurfaces kind, const Joint (&
 
 /// What both kinds share.
 template <class Kind>
-struct BlendOf : CommandOf<Kind> {
+struct BlendOf : CommandOf<Kind>, GoesAlongLines {
     std::vector<Input<MoContact>> first, second;
     std::vector<Output<Dag_node*>> surfaces;
     FilletSettings settings;
@@ -49,6 +50,9 @@ struct BlendOf : CommandOf<Kind> {
     };
     void read(ioReadContext& io) override { staysInWedge = false, CommandOf<Kind>::read(io); }
     int validate() const override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(first)), visit(LineOf(second)); }
+    bool makesOneOfEachLine() const override { return true; }
+    bool trimsAlongLines() const override { return settings.trim != EndTrim::None; }
 
  protected:
     int build(const std::vector<const zq_spline*>& profiles);

@@ -54,5 +54,6 @@ struct AcceleratedSurface final : AlongCurves<WithHand<CommandOf<AcceleratedSurf
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;
+    bool trimsAlongLines() const override { return true; }
 };
 extern template class CommandOf<AcceleratedSurface>;

@@ -9,7 +9,6 @@
 #include <unordered_set>
 
 #include "commands/drawn_curves.h"
-#include "commands/fillets/parted_edges.h"
 #include "commands/trim/further_faces.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/boxes.h"

@@ -11,7 +11,7 @@
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/moved_results.h"
 #include "commands/surfaces/other_meetings.h"
 #include "nurbs/boxes.h"

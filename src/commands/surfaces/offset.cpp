@@ -5,7 +5,7 @@
 
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/recording.h"
 #include "commands/results_of.h"
 #include "commands/trim/absent.h"
@@ -137,6 +137,20 @@ bool pickNew(const OffsetOf& its) {
 }  // namespace
 
 template class CommandOf<Offset>;
+
+CurveToOffset CurveToOffset::alongToo(MoContact other) const {
+    CurveToOffset its = std::move(other);
+    its.distance = distance, its.isTurned = isTurned;
+    return its;
+}
+void CurveToOffset::takeResults(const CurveToOffset& former) {
+    onSurface.insert(onSurface.end(), former.onSurface.begin(), former.onSurface.end());
+}
+void Offset::eachLine(const VisitLine& visit) {
+    visit(LineOf(curves, std::ranges::any_of(curves, [](const CurveToOffset& its) {
+                     return MO_are_built_on(its.onSurface);
+                 })));
+}
 
 int Offset::validate() const {
     return curves.empty() && surfaces.empty() ? -3 : CommandOf::validate();

@@ -5,6 +5,7 @@
 #include "commands/command.h"
 #include "commands/group_moves.h"
 #include "commands/made_of.h"
+#include "commands/picked_lines.h"
 #include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_pieces.h"
 #include "shapes/offsets/offset_side.h"
@@ -41,6 +42,11 @@ struct CurveToOffset : OffsetOf {
         io("isTurned", isTurned, SideOf(curve), Since(2));
     }
     bool operator==(const CurveToOffset&) const = default;
+
+    MoContact& contact() { return curve.value; }
+    CurveToOffset alongToo(MoContact other) const;
+    /// The next run makes one of them.
+    void takeResults(const CurveToOffset& former);
 };
 
 struct SurfaceToOffset : OffsetOf {
@@ -58,7 +64,7 @@ struct SurfaceToOffset : OffsetOf {
     bool operator==(const SurfaceToOffset&) const = default;
 };
 
-struct Offset final : LedByGroups<CommandOf<Offset>> {
+struct Offset final : LedByGroups<CommandOf<Offset>>, GoesAlongLines {
     static constexpr int kNumber = 39;
 
     std::vector<CurveToOffset> curves;
@@ -105,6 +111,7 @@ struct Offset final : LedByGroups<CommandOf<Offset>> {
     };
     int validate() const override;
     int run() override;
+    void eachLine(const VisitLine& visit) override;
     /// All inputs take the other's distance, each on its own side. Nothing where only one of them finds planes by itself.
     bool copySettings(const BaseCommand& from) override;
 

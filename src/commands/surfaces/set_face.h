@@ -5,10 +5,11 @@
 #include "commands/bounded_results.h"
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
+#include "commands/picked_lines.h"
 #include "commands/surfaces/flat_faces.h"
 #include "commands/tolerances.h"
 
-struct SetFace final : CommandOf<SetFace>, DrawsBounds {
+struct SetFace final : CommandOf<SetFace>, DrawsBounds, GoesAlongLines {
     static constexpr int kNumber = 10;
 
     std::vector<Input<MoContact>> curves;  ///< in any order; `flat_regions.h` tells what is a hole
@@ -27,6 +28,7 @@ struct SetFace final : CommandOf<SetFace>, DrawsBounds {
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(curves)); }
     void read(ioReadContext& io) override;
     std::vector<ResultBound> boundsOf(const Dag_node* result) const override;
 };

@@ -3,9 +3,10 @@
 #include "application/tolerances.h"
 #include "commands/command.h"
 #include "commands/hand.h"
+#include "commands/picked_lines.h"
 #include "shapes/curves/value_law.h"
 
-struct TubeSurface final : WithHand<CommandOf<TubeSurface>> {
+struct TubeSurface final : WithHand<CommandOf<TubeSurface>>, GoesAlongLines {
     static constexpr int kNumber = 58;
     enum Status : int {
         NoRail = 1,
@@ -31,6 +32,8 @@ struct TubeSurface final : WithHand<CommandOf<TubeSurface>> {
     }
     int validate() const override { return rail.empty() ? -1 : CommandOf::validate(); }
     int run() override;
+    void eachLine(const VisitLine& visit) override { visit(LineOf(rail)); }
+    bool makesOneOfEachLine() const override { return true; }
 
  protected:
     /// Its seam would lie elsewhere.

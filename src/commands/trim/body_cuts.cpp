@@ -7,7 +7,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/pick_insides.h"

@@ -12,7 +12,7 @@
 
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"

@@ -8,7 +8,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
-#include "commands/fillets/parted_edges.h"
+#include "commands/fillets/edge_parts.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
