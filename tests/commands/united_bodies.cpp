@@ -284,6 +284,36 @@ TEST_F(UnitedBodies, StayClosedWhereverALeaningSheetHalvesThem) {
     }
 }
 
+/// Beside them it cuts nothing. They are whole where their side was left, and else as both last met: no face is missing then, or cut alone.
+TEST_F(UnitedBodies, StayClosedWhereASheetHasLeftThem) {
+    prism({{0, 0, 0}, {100, 0, 0}, {100, 20, 0}, {50, 20, 0}, {50, 40, 0}, {0, 40, 0}}, 30);
+    Dag_node* const stairs = make("stairs");
+    for (Dag_node* const each : faces) DAG_group_general(stairs, each, true, true);
+    const double corner[] = {-50, 10, -50}, along[] = {150, 10, -50}, aside[] = {-50, 10, 80};
+    Dag_node* const sheet = draw(zq_srf_pln(corner, along, aside));
+    meet(sheet, stairs, false);
+    cut(stairs, [](const Point& at) { return 10 - at[1]; });
+    const auto expect = [&](double area) {
+        double sum = 0;
+        for (Dag_node* const face : childrenOf(stairs)) {
+            std::vector<zq_face*> left;
+            if (!DAG_get_disp_invisible(face)) MO_copy_world_faces(DagNodeInstance(face), left);
+            for (zq_face* const each : left) sum += zq_mp_area_fac(ZqOwnedFaces(each).get(), 1e-6);
+        }
+        EXPECT_NEAR(sum, area, 0.1);
+    };
+    constexpr double kWhole = 14400, kLow = 5600, kHigh = 11300;
+    const std::pair<Point, double> steps[] = {
+        {{0, 0, 0}, kLow},     {{0, 100, 0}, kWhole}, {{0, -100, 0}, kLow}, {{0, 20, 0}, kHigh},
+        {{0, -100, 0}, kHigh}, {{0, 100, 0}, kWhole}, {{300, 0, 0}, kHigh}, {{0, 0, 0}, kLow}};
+    for (const auto& [by, area] : steps) {
+        SCOPED_TRACE(testing::Message() << by[0] << " " << by[1]);
+        edit([&] { moveTo(sheet, by); });
+        expect(area);
+    }
+    for (size_t i = std::size(steps) - 1; i > 0; --i) undo(), expect(steps[i - 1].second);
+}
+
 /// It has cut the step's face, comes to lie in that, and moves on.
 TEST_F(UnitedBodies, AreHalvedWhereASheetHasLainInAFace) {
     prism({{0, 0, 0}, {100, 0, 0}, {100, 20, 0}, {50, 20, 0}, {50, 40, 0}, {0, 40, 0}}, 30);

@@ -236,6 +236,19 @@ void takeFacesBelow(Side& side) {
     }
 }
 
+/// For each surface whether all of its body lies behind the sheet. Nothing where some of that doesn't.
+std::vector<std::optional<bool>> sidesOfBodies(const std::vector<MetSurface>& surfaces,
+                                               const std::vector<size_t>& bodies,
+                                               AmongCutters& amongCutters) {
+    std::vector<std::optional<bool>> sides;
+    for (const MetSurface& surface : surfaces) sides.push_back(amongCutters(surface).isBehind);
+    std::vector<std::optional<bool>> ofFirst = sides;
+    for (size_t i = 0; i < sides.size(); ++i)
+        if (sides[i] != ofFirst[bodies[i]]) ofFirst[bodies[i]].reset();
+    for (size_t i = 0; i < sides.size(); ++i) sides[i] = ofFirst[bodies[i]];
+    return sides;
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
@@ -274,15 +287,23 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         if (its != numbers.end()) return amongCutters(surfaces[its->second]).isBehind;
         return MO_has_gone_below(side.whole, node) ? std::optional(false) : std::nullopt;
     };
-    if (!ofCutters.bodies)
-        ofCutters.liesWithin = [&](size_t, const MO_Curve_on_Surface& former) {
-            return ofCutters.isInside(former.surfaceNode);
-        };
     std::vector<size_t> known;
     const auto bodiesAmong = [&]() -> const std::vector<size_t>& {
         if (known.empty()) known = MO_bodies_among(surfaces, together);
         return known;
     };
+    const bool isHalved = !areBodies && side.isGroup() && !other.doesEnclose() && !surfaces[0].isCopy();
+    std::vector<std::optional<bool>> sides;
+    const auto sidesBeside = [&]() -> const std::vector<std::optional<bool>>& {
+        if (sides.empty()) sides = sidesOfBodies(surfaces, bodiesAmong(), amongCutters);
+        return sides;
+    };
+    if (!ofCutters.bodies)
+        ofCutters.liesWithin = [&](size_t, const MO_Curve_on_Surface& former) {
+            const auto its = numbers.find(former.surfaceNode);
+            return isHalved && its != numbers.end() ? sidesBeside()[its->second]
+                                                    : ofCutters.isInside(former.surfaceNode);
+        };
     ofCutters.areOneBody = [&](const Dag_node* a, const Dag_node* b) {
         if (qxDMD::MultiSurfacePatch::isMultiSurfacePatch(a)) return false;  // patchworks are trimmed as one
         const auto first = numbers.find(a), second = numbers.find(b);
@@ -290,9 +311,21 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
                bodiesAmong()[first->second] == bodiesAmong()[second->second];
     };
     CurvesByNode lines = takeLines(surfaces, ofCutters.inputs);
+    const bool isCut = isHalved && former.cutOff;
+    BesideSheet beside = std::exchange(side.uncut.besideSheet, {});
+    if (isCut && beside.isBeside)
+        beside.settle(side.drawn, former.cutOff->isInsideGone(), false);
+    else if (isCut)
+        beside = BesideSheet::asMet(side.uncut, side.drawn);
     const bool isDrawn = MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing);
     const bool isOnlyLooking =
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
+    if (!isDrawn && isCut) {
+        const bool isInsideGone = former.cutOff->isInsideGone();
+        const auto isLeft = [=](const std::optional<bool>& isInside) { return isInside == !isInsideGone; };
+        beside.settle(side.drawn, isInsideGone, std::ranges::all_of(sidesBeside(), isLeft));
+        side.uncut.besideSheet = std::move(beside);
+    }
     if (!isDrawn && !isOnlyLooking) return false;
     if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy())
         side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn, together / kWide),

@@ -505,4 +505,5 @@ void UncutFaces::forget(const void* record) {
     for (std::vector<Dag_node*>* const its :
          {&inside, &outside, &touched, &spared, &hidden, &hiddenAsCut, &flush})
         std::erase(*its, record);
+    besideSheet.forget(record);
 }

@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "commands/trim/beside_sheet.h"
 #include "commands/trim/further_faces.h"
 
 struct Dag_node;
@@ -50,6 +51,7 @@ struct UncutFaces {
     /// What users have cut off the body: all that lies in the other one, or all that lies outside. Nothing while they have cut nothing.
     std::optional<bool> isInsideGone;
     std::vector<Dag_node*> hiddenAsCut;  ///< by users then, and still so
+    BesideSheet besideSheet;
     /// Once they have, that is known for good.
     void learn(const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
                const std::optional<CutPart>& meant = {});
@@ -103,5 +105,6 @@ struct UncutFaces {
         io("isInsideGone", isInsideGone, Since(4));
         io("hiddenAsCut", hiddenAsCut, Since(4));
         io("flush", flush, Since(5));
+        io("besideSheet", besideSheet, Since(6));
     }
 };
