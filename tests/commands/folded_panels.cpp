@@ -128,7 +128,7 @@ TEST_F(FoldedPanels, HandOnLinesAndHoles) {
                 if (MO_cos_is_trim_boundary(its)) continue;
                 const zq_surface& offset = *DAG_get_zq_surface(result);
                 for (int i = 0; i <= 50; ++i) {
-                    double uv[2];
+                    double uv[4];
                     zq_eval_bs_0(std::lerp(its->spline->start(), its->spline->end(), i / 50.), its->spline,
                                  uv);
                     if (uv[0] < offset.u.start() || uv[0] > offset.u.end()) continue;
