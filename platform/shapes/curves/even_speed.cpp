@@ -149,7 +149,7 @@ std::optional<nurbs::Polygon> EvenSpeed::fit(int degree, double tolerance, int m
     return nurbs::fitFunction(curve, tolerance, mostSpans);
 }
 
-SteadyCurve::SteadyCurve(const zq_spline& given, double tolerance) {
+ZqOwned<zq_spline> MC_steady_curve(const zq_spline& given, double tolerance) {
     constexpr double kAtRest = 0.01;  // of the mean speed
     constexpr int kDegree = 3, kMostSpans = 100;
     const double start = given.start(), size = given.end() - start;
@@ -158,9 +158,10 @@ SteadyCurve::SteadyCurve(const zq_spline& given, double tolerance) {
         std::min(speed(start, Side::Right, nullptr), speed(given.end(), Side::Left, nullptr));
     constexpr double kAccuracy = 1e-5;  // or the fit has spans that follow errors
     const EvenSpeed even(given, kAccuracy);
-    if (slowest * size > kAtRest * even.length()) return;
+    if (slowest * size > kAtRest * even.length()) return nullptr;
     std::optional<nurbs::Polygon> fitted = even.fit(kDegree, tolerance, kMostSpans);
-    if (!fitted) return;
-    curve.reset(nurbs::asSpline(std::move(*fitted)));
+    if (!fitted) return nullptr;
+    ZqOwned<zq_spline> curve(nurbs::asSpline(std::move(*fitted)));
     zq_bs_chv_ln(curve.get(), start, given.end());
+    return curve;
 }

@@ -60,10 +60,6 @@ class EvenSpeed : public EvenPassage {
 };
 
 /// The parameters of a curve that stands still at an end, as where its first two control points lie in one place, say nothing of how it goes
-/// on beside others. Its shape is then passed evenly, within the tolerance.
-struct SteadyCurve {
-    SteadyCurve() = default;
-    SteadyCurve(const zq_spline& given, double tolerance);
-
-    ZqOwned<zq_spline> curve;  ///< null where the given one never stood still there, or can't be followed
-};
+/// on beside others. This one has its shape, within the tolerance, and passes it evenly. Null where the given one never stands still there,
+/// or can't be followed.
+ZqOwned<zq_spline> MC_steady_curve(const zq_spline& given, double tolerance);

@@ -71,8 +71,8 @@ int Boundary::run() {
     for (const zq_spline*& side : sides) {
         side = moving.emplace_back(MC_without_rests(*side)).get();
         MC_join_pieces(*moving.back());
-        if (SteadyCurve steady(*side, get_cfit_tolerance()); steady.curve)
-            side = moving.emplace_back(std::move(steady.curve)).get();
+        if (ZqOwned<zq_spline> steady = MC_steady_curve(*side, get_cfit_tolerance()))
+            side = moving.emplace_back(std::move(steady)).get();
     }
     size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {

@@ -278,8 +278,8 @@ class Outline {
         m_given[side] = std::move(m_parts[side]);
         m_parts[side].reset(MC_without_rests(*m_given[side]));
         MC_join_pieces(*m_parts[side]);  // how far its ends turn goes by its spans
-        if (SteadyCurve steady(*m_parts[side], m_square.tolerances.gap / 2); steady.curve)
-            m_parts[side] = std::move(steady.curve);
+        if (ZqOwned<zq_spline> steady = MC_steady_curve(*m_parts[side], m_square.tolerances.gap / 2))
+            m_parts[side] = std::move(steady);
     }
 
     /// How the next curve leaves a side there: along it, and on the axes across it.
