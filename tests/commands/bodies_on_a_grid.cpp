@@ -147,6 +147,32 @@ TEST_F(BodiesOnAGrid, AreWhatUsersMeanWhereverFacesLieInEachOther) {
         }
 }
 
+/// One wall of a tray is made higher. Most of its inner side runs along the rim of what the tray has left of the block's top: only the ends
+/// cut that, over the two walls beside it.
+TEST_F(BodiesOnAGrid, HaveWallsThatAreRaisedHoweverThinTheyAre) {
+    for (const double thick : {5., 1.}) {
+        const Box hollow{{thick, thick, thick}, {100 - thick, 60 - thick, 35}},
+            wall{{0, 60 - thick, 25}, {100, 60, 50}};
+        const Shape block = in(kBlock), tray = made(block, Op::CutOut, in(hollow)),
+                    raised = made(tray, Op::Unite, in(wall));
+        Dag_node *const theBlock = draw(kBlock), *const theHollow = draw(hollow);
+        meet(theHollow, theBlock);
+        cutTo(tray, block, childrenOf(theBlock)), cutTo(tray, in(hollow), childrenOf(theHollow));
+        MSG_send_update();
+        const std::vector<Dag_node*> ofTray = faces;
+        Dag_node *const theTray = make("tray"), *const theWall = draw(wall);
+        for (Dag_node* const each : {theBlock, theHollow}) DAG_group_general(theTray, each, true, true);
+        MSG_send_update();
+        meet(theWall, theTray);
+        cutTo(raised, tray, ofTray), cutTo(raised, in(wall), childrenOf(theWall), tray);
+        MSG_send_update();
+        const double ofHollow = (100 - 2 * thick) * (60 - 2 * thick) * (30 - thick);
+        EXPECT_NEAR(volumes(), 180000 - ofHollow + 100 * thick * 20, 0.1) << thick;
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// Another one takes the place of the body that users have cut, and that comes back. Of a ball every face was cut, and the frame has walls
 /// in the block's.
 TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {

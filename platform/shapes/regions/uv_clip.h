@@ -21,6 +21,10 @@ std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, con
 /// Of one face alone.
 std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face);
 
+/// All of the curve, parted where edges of the faces end on it. Each part runs along one edge, or along none, and is no mere speck: so a few
+/// places on each tell about all of it, also where it goes on over the thin wall of a tray.
+std::vector<CurveStretch> MO_uv_stretches_by_edges(const zq_spline& uvCurve, const zq_face* faces);
+
 /// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
                                                   const zq_spline& onB, double beside = 0);

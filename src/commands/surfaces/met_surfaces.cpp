@@ -96,19 +96,23 @@ bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double
         const Point uv = nurbs::pointAt(curve, t);
         return nurbs::pointAt(*ground.its.surface, uv[0], uv[1]);
     };
-    constexpr int kPlaces = 8;
-    for (int i = 0; i < kPlaces; ++i) {
-        const double t = std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces);
+    const auto isAlong = [&](double t) {
         const Point uv = nurbs::pointAt(line, t), place = placeAt(line, t);
         const auto isNear = [&](const auto& edge) {
             nurbs::CurvePoint next;
             return edge.second.closest(uv.data(), next) &&
                    distance(place, placeAt(*edge.first, next.t)) < tolerance;
         };
-        if (std::ranges::none_of(edges, isNear) || isWithinOverSeam(ground.faces.get(), domain, uv))
-            return false;
-    }
-    return true;
+        return std::ranges::any_of(edges, isNear) && !isWithinOverSeam(ground.faces.get(), domain, uv);
+    };
+    constexpr int kPlaces = 8;
+    for (int i = 0; i < kPlaces; ++i)
+        if (!isAlong(std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces))) return false;
+    return std::ranges::all_of(
+        MO_uv_stretches_by_edges(line, ground.faces.get()), [&](const CurveStretch& part) {
+            return distance(placeAt(line, part.from), placeAt(line, part.to)) < 10 * tolerance ||
+                   isAlong(std::midpoint(part.from, part.to));
+        });
 }
 
 bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,

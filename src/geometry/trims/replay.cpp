@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "commands/commands.h"
@@ -68,7 +69,9 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
             if (isThrough(std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces),
                           1e-5 * (stretch.to - stretch.from)))
                 return true;
-    return false;
+    return std::ranges::any_of(MO_uv_stretches_by_edges(curve, faces), [&](const CurveStretch& part) {
+        return isThrough(std::midpoint(part.from, part.to), 1e-5 * (part.to - part.from));
+    });
 }
 
 /// The record for other stages: all that there are, without faces. Where no command cuts the present faces again, these are for good.
