@@ -173,6 +173,34 @@ TEST_F(BodiesOnAGrid, HaveWallsThatAreRaisedHoweverThinTheyAre) {
     }
 }
 
+/// A lug is as high as the block, whose edge above it is rounded: the lug's top begins where the block's runs into the round, and crosses
+/// neither.
+TEST_F(BodiesOnAGrid, GoOnFlushBesideARound) {
+    constexpr double kRadius = 8;
+    const Box lug{{90, 20, 0}, {120, 40, 30}};
+    const Solid rounded = [=](const Point& at) {
+        const double beyond = at[0] - (100 - kRadius), above = std::max(0., at[2] - (30 - kRadius));
+        return beyond < 0 ? -1 : std::hypot(beyond, above) - kRadius;
+    };
+    for (const bool isBlockFirst : {false, true}) {
+        Dag_node* const block = draw(kBlock);
+        edge({100, 0, 30}, {100, 60, 30}, kRadius);
+        ASSERT_GT(WithBodies::run(), 0);
+        faces.push_back(round->fillets.at(0));
+        DAG_group_general(block, faces.back(), true, true);
+        Dag_node* const other = draw(lug);
+        isBlockFirst ? meet(block, other) : meet(other, block);
+        cutAtOnce(block, lug), cutAtOnce(other, rounded);
+        for (const double by : {0., 10., 0.}) {
+            edit([&] { moveTo(other, {0, by, 0}); });
+            const double offEdge = (1 - std::numbers::pi / 4) * kRadius * kRadius;
+            EXPECT_NEAR(volume(), 180000 + 12000 - offEdge * (60 - 20), 1) << isBlockFirst << " " << by;
+        }
+        TearDown(), SetUp();
+        faces.clear(), edges.clear();
+    }
+}
+
 /// Another one takes the place of the body that users have cut, and that comes back. Of a ball every face was cut, and the frame has walls
 /// in the block's.
 TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {

@@ -356,7 +356,8 @@ bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
 
 namespace {
 
-/// Others touch it, and cross it nowhere. So they do all along its sides where it has neighbours.
+/// Others touch it, and cross it nowhere. So they do all along its sides where it has neighbours. A flush face may end where a round only
+/// touches it.
 bool isOnlyTouched(const MetSurface& ground, bool hasNeighbours) {
     constexpr double kNear = 1e-4;  // of the domain
     const nurbs::UvDomain domain(*ground.its.surface);
@@ -369,7 +370,7 @@ bool isOnlyTouched(const MetSurface& ground, bool hasNeighbours) {
         });
     };
     return !ground.lines.empty() && std::ranges::all_of(ground.lines, [&](const MetLine& line) {
-        return line.doTouch || (hasNeighbours && isOnSide(line));
+        return (line.doTouch && !ground.flush) || (hasNeighbours && isOnSide(line));
     });
 }
 
