@@ -109,7 +109,7 @@ TEST(OffsetPoles, AreNoneWhereTheRestFolds) {
     }
 }
 
-/// Sheets through the axis close a half or a quarter of a cone. Their offsets pass beside its tip.
+/// Sheets through the axis close a part of a cone. Their offsets pass beside its tip, and outwards that one goes all round.
 TEST(OffsetPoles, GoWhereSheetsThroughTheAxisCloseTheBody) {
     using Place = std::array<double, 3>;
     const auto line = [](const Place& from, const Place& to) {
@@ -121,17 +121,23 @@ TEST(OffsetPoles, GoWhereSheetsThroughTheAxisCloseTheBody) {
         const auto ab = line(a, b), bc = line(b, c), ca = line(c, a);
         return MO_new_planar_faces({ab.get(), bc.get(), ca.get()});
     };
+    const auto areaOf = [](const ShellPiece& piece) {
+        double area = piece.faces ? 0 : zq_area_srf(piece.made.surface.get(), 1e-6);
+        TR_setFaceSurface(piece.faces.get(), piece.made.surface.get());
+        zq_for_ring(piece.faces.get(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-4); });
+        return area;
+    };
     const Place tip{0, 0, 0}, middle{0, 0, 40}, start{30, 0, 40}, up{0, 0, 1};
-    for (const bool isHalf : {true, false})
-        for (const double distance : {1.5, 5.}) {
-            SCOPED_TRACE(testing::Message() << isHalf << " " << distance);
-            const double angle = isHalf ? M_PI : M_PI / 2;
-            const Place end{isHalf ? -30. : 0., isHalf ? 0. : 30., 40};
+    for (const int quarters : {1, 2, 3})
+        for (const double distance : {1.5, 5., -2., -5.}) {
+            SCOPED_TRACE(testing::Message() << quarters << " " << distance);
+            const double angle = quarters * M_PI / 2;
+            const Place end{30 * std::cos(angle), 30 * std::sin(angle), 40};
             const Surface cone = turned({{0, 0}, {30, 40}}, 1, angle);
             const ZqOwned<zq_spline> rim(
                 zq_bs_carc_ang(middle.data(), up.data(), 30, start.data(), 0, angle));
             std::vector<ZqOwnedFaces> flat;
-            if (isHalf) {
+            if (quarters == 2) {
                 const auto across = line(end, start);
                 flat.push_back(MO_new_planar_faces({rim.get(), across.get()}));
                 flat.push_back(triangle(tip, start, end));
@@ -149,21 +155,34 @@ TEST(OffsetPoles, GoWhereSheetsThroughTheAxisCloseTheBody) {
             ASSERT_EQ(made.sides[0].size(), parts.size());
             for (const ShellPiece& piece : made.sides[0]) ASSERT_TRUE(piece.made.surface) << piece.part;
 
-            // Of the lid, what is left of its round part beside the sheets.
-            const double radius = (40 - distance) * 0.75 - distance / 0.8;
+            // The lid is what the sheets leave of a disc, and the cone lies below it.
+            const double radius = (40 - distance) * 0.75 - distance / 0.8, step = 1e-4 * radius;
             double area = 0;
-            constexpr int kSteps = 20000;
-            for (int i = 0; i < kSteps; ++i) {
-                const double x = std::lerp(isHalf ? -radius : distance, radius, (i + 0.5) / kSteps);
-                area += std::max(0., std::sqrt(radius * radius - x * x) - distance) *
-                        (radius - (isHalf ? -radius : distance)) / kSteps;
+            for (double x = -radius + step / 2; x < radius; x += step) {
+                const double half = std::sqrt(radius * radius - x * x);
+                const bool isAll = quarters == 3 && x < -distance, isNone = quarters == 1 && x < distance;
+                area += isAll ? 2 * half * step : isNone ? 0 : std::max(0., half - distance) * step;
             }
-            const ShellPiece& lid = made.sides[0][1];
-            double found = lid.faces ? 0 : zq_area_srf(lid.made.surface.get(), 1e-6);
-            TR_setFaceSurface(lid.faces.get(), lid.made.surface.get());
-            zq_for_ring(lid.faces.get(), [&](const zq_face* face) { found += zq_mp_area_fac(face, 1e-4); });
-            EXPECT_NEAR(found, area, 1e-3 * area);
+            EXPECT_NEAR(areaOf(made.sides[0][1]), area, 1e-3 * area);
+            EXPECT_NEAR(areaOf(made.sides[0][0]), area / 0.6, 1e-3 * area);
         }
+}
+
+/// A thick sheet has a tip of its own, with walls along its sides, too.
+TEST(OffsetPoles, CloseThickSheetsBeyondTheirTip) {
+    constexpr double kDistance = -2, kSlant = 50 - kDistance / 0.75;
+    for (const int quarters : {1, 2, 3, 4}) {
+        const double angle = quarters * M_PI / 2;
+        const Surface cone = turned({{0, 0}, {30, 40}}, 1, angle);
+        const ShellPart part{cone.get()};
+        ShellOffset how;
+        how.distance = kDistance, how.hasWalls = true;
+        const OffsetShell made = MS_offset_shell({&part, 1}, how);
+        ASSERT_TRUE(made.sides[0][0].made.surface);
+        EXPECT_FALSE(made.isOpen || made.overlaps) << quarters;
+        const double area = angle / 2 * 0.6 * kSlant * kSlant;
+        EXPECT_NEAR(zq_area_srf(made.sides[0][0].made.surface.get(), 1e-6), area, 1e-4 * area) << quarters;
+    }
 }
 
 /// Each side of the pyramid was drawn with two corners in its tip.

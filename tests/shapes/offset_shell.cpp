@@ -388,23 +388,25 @@ TEST(OffsetShell, TellsWhereItStaysOpen) {
     }
 }
 
-/// Offsets of a tip have a hole there, but for those of a dome, where all normals are one.
+/// The offset of a tip has a hole there, where its lines don't come together again.
 TEST(OffsetShell, TellsOfHolesAtTips) {
     const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
-    const auto isOpen = [](zq_surface* surface) {
+    const auto isOpen = [](Surface surface) {
         Body body{"", 2, {}, {}};
-        body.add(Surface(surface));
+        body.add(std::move(surface));
         bool isAny = false;
-        for (const double distance : {2., -2.}) {  // inwards there is none of a cone
+        for (const double distance : {2., -2.}) {  // inwards there is none of a fan
             ShellOffset how;
             how.distance = distance, how.hasWalls = true;
             isAny |= MS_offset_shell(body.parts(), how).isOpen;
         }
         return isAny;
     };
-    EXPECT_TRUE(isOpen(zq_srf_cne(foot, top, 30, 0)));
-    EXPECT_FALSE(isOpen(zq_srf_cne(foot, top, 30, 10)));
-    EXPECT_FALSE(isOpen(zq_srf_sph(foot, 30)));
+    EXPECT_TRUE(isOpen(
+        sheet([](double u, double v) { return Point(60 * v * (u - 0.5), 80 * v, 80 * v * u * (1 - u)); })));
+    EXPECT_FALSE(isOpen(Surface(zq_srf_cne(foot, top, 30, 0))));
+    EXPECT_FALSE(isOpen(Surface(zq_srf_cne(foot, top, 30, 10))));
+    EXPECT_FALSE(isOpen(Surface(zq_srf_sph(foot, 30))));
 }
 
 /// No edge is open where walls that bulge or lean towards each other leave less room than they take. Nor is one of a closed body.

@@ -20,12 +20,12 @@ int pointsAtEnd(const nurbs::Polygon& span) {
     return count;
 }
 
-/// From the end of the polygon to t, of its degree.
-nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t) {
+/// From the end of the polygon to t, of its degree, by so many of its derivatives.
+nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t, int derivatives) {
     const double end = polygon.end();
     const double before = *(std::ranges::lower_bound(polygon.knots, end) - 1);
     const nurbs::Polygon last = nurbs::part(polygon, before, end);
-    const int degree = polygon.degree, order = std::min(degree, 2);
+    const int degree = polygon.degree, order = std::min(degree, derivatives);
     const double length = end - before, way = t - end;
     nurbs::Polygon added{order, 1, polygon.size, {}, {}};
     added.knots.assign(order, end), added.knots.insert(added.knots.end(), order, t);
@@ -60,12 +60,23 @@ void MS_join(nurbs::Polygon& polygon, const nurbs::Polygon& added) {
     }
 }
 
-void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
+namespace {
+
+void extend(zq_surface& surface, bool inV, bool atEnd, double t, int derivatives) {
     nurbs::Polygon polygon = nurbs::polygonOf(surface, inV);
     if (!atEnd) nurbs::reverse(polygon), t = -t;
     nurbs::clampEnd(polygon);
     if (!(t > polygon.end())) return;
-    MS_join(polygon, goingOn(polygon, t));
+    MS_join(polygon, goingOn(polygon, t, derivatives));
     if (!atEnd) nurbs::reverse(polygon);
     nurbs::setPolygon(surface, inV, std::move(polygon));
+}
+
+}  // namespace
+
+void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
+    extend(surface, inV, atEnd, t, 2);
+}
+void MS_extend_straight(zq_surface& surface, bool inV, bool atEnd, double t) {
+    extend(surface, inV, atEnd, t, 1);
 }

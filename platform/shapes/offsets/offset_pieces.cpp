@@ -127,8 +127,8 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
         for (const int v : {0, 1}) cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
     std::vector<OffsetPiece> made;
     for (SurfacePiece& whole : MS_cut_along_lines(surface, faces, cuts)) {
-        const std::vector<OffsetPole> poles =
-            MS_offset_poles(*whole.surface, offset.distance, offset.tolerance);
+        std::vector<OffsetPole> poles = MS_offset_poles(*whole.surface, offset.distance, offset.tolerance);
+        std::erase_if(poles, &OffsetPole::isBeyond);  // what nothing lies below belongs to bodies alone
         SurfacePiece piece = MS_between_poles(*whole.surface, whole.faces.get(), poles);
         OffsetSurface its;
         its.status = OffsetSurface::Folded;

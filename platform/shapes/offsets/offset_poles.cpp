@@ -32,13 +32,53 @@ class Rings {
     }
     /// How far two places of the offset lie apart, negative where they have changed sides.
     double width(double at) const {
-        constexpr double kFirst = 0, kSecond = 0.4;  // of the ring: nowhere the same, even if it closes
         const auto a = offsetAt(at, kFirst), b = offsetAt(at, kSecond);
         Vector way = placeAt(at, kSecond) - placeAt(at, kFirst);
         return a && b && way.normalize() ? dot(*b - *a, way) : 0;
     }
 
+    struct Tip {
+        double at;
+        Point place;
+    };
+    /// Behind a pole that opens, the offset goes straight on to where its lines come together again. None where that is nowhere, or far off.
+    std::optional<Tip> tipBeyond(double pole, double end, double near) const {
+        constexpr double kStep = 1e-3, kFarthest = 10;  // distances: so sheets at an angle have it, too
+        const double step = kStep * (end - pole);
+        const auto at = [&](double share, Vector& way) -> std::optional<Point> {
+            const auto here = offsetAt(pole, share), next = offsetAt(pole + step, share),
+                       after = offsetAt(pole + 2 * step, share);
+            if (here && next && after) way = (4 * (*next - *here) - (*after - *here)) / (2 * step);
+            return here && next && after ? here : std::nullopt;
+        };
+        Vector way, otherWay;
+        const auto first = at(kFirst, way), second = at(kSecond, otherWay);
+        if (!first || !second) return {};
+        const Vector grows = otherWay - way;
+        const double by = -dot(*second - *first, grows) / grows.length2();
+        const bool isBeyond =
+            by * (end - pole) < 0 && std::abs(by) * way.length() <= kFarthest * std::abs(m_distance);
+        const double spread = spreadOf([&](double share) {
+            Vector its;
+            const auto place = at(share, its);
+            return place ? std::optional(*place + by * its) : place;
+        });
+        return isBeyond && spread <= near ? std::optional(Tip{pole + by, *first + by * way}) : std::nullopt;
+    }
+    std::optional<Tip> tipAt(double line) const {
+        const auto place = offsetAt(line, kFirst);
+        return place ? std::optional(Tip{line, *place}) : std::nullopt;
+    }
+    OffsetPole poleAt(double pole, double end, const Tip& tip, double room) const {
+        const Point place = placeAt(pole, kFirst);
+        Vector axis = tip.place - place;
+        axis.normalize();
+        return {m_inV, pole > end, pole, tip.at, room, place, axis};
+    }
+
  private:
+    static constexpr double kFirst = 0, kSecond = 0.4;  ///< of the ring: nowhere the same, even if it closes
+
     std::pair<double, double> uvAt(double at, double share) const {
         const Direction& round = nurbs::directionOf(m_surface, !m_inV);
         const double t = std::lerp(round.start(), round.end(), share);
@@ -117,11 +157,15 @@ std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distan
         const Rings rings(surface, inV, distance);
         for (const auto& [pole, end] : {std::pair(d.start(), d.end()), {d.end(), d.start()}}) {
             if (rings.spread(pole) > ZQ_tol_dist) continue;
+            const double near = std::max(tolerance, kRound * std::abs(distance));
             const auto line = lineWithoutWidth(rings, pole, end, tolerance);
             const double spread = line ? rings.spreadOnOffset(*line) : HUGE_VAL;
-            if (spread > std::max(tolerance, kRound * std::abs(distance))) continue;
-            if (const auto room = lineWithRoom(rings, *line, end, spread))
-                poles.push_back({inV, pole, *line, *room});
+            const auto room = spread <= near ? lineWithRoom(rings, *line, end, spread) : std::nullopt;
+            if (const auto tip = room ? rings.tipAt(*line) : std::nullopt)
+                poles.push_back(rings.poleAt(pole, end, *tip, *room));
+            if (line || rings.spreadOnOffset(pole) <= tolerance) continue;
+            if (const auto tip = rings.tipBeyond(pole, end, near))
+                poles.push_back(rings.poleAt(pole, end, *tip, pole));
         }
     }
     return poles;
@@ -133,13 +177,14 @@ SurfacePiece MS_between_poles(const zq_surface& surface, const zq_face* faces,
                        ZqOwnedFaces(faces ? TR_face_list_copy(const_cast<zq_face*>(faces)) : nullptr)};
     if (poles.empty()) return whole;
     std::vector<double> cuts[2];
-    for (const OffsetPole& pole : poles) cuts[pole.inV].push_back(pole.at);
+    for (const OffsetPole& pole : poles)
+        if (!pole.isBeyond()) cuts[pole.inV].push_back(pole.at);
     for (std::vector<double>& its : cuts) std::ranges::sort(its);
     TR_setFaceSurface(whole.faces.get(), whole.surface.get());
     for (SurfacePiece& piece : MS_cut_along_lines(*whole.surface, whole.faces.get(), cuts)) {
         const bool isBetween = std::ranges::all_of(poles, [&](const OffsetPole& pole) {
             const Direction& d = nurbs::directionOf(*piece.surface, pole.inV);
-            return (std::midpoint(d.start(), d.end()) > pole.at) == (pole.at > pole.from);
+            return pole.isBeyond() || (std::midpoint(d.start(), d.end()) < pole.at) == pole.atEnd;
         });
         if (isBetween) return std::move(piece);
     }

@@ -147,13 +147,18 @@ class Shell {
             made[i].part = piece.part;
             SurfaceOffset how = m_offset;
             how.distance = m_layout.isTurned(i) ? -distance : distance;
-            const bool isMoved = std::ranges::any_of(
-                m_loops, [&](const ShellLoop& loop) { return loop.piece == int(i) && loop.hasSharp(); });
+            const bool isMoved = std::ranges::any_of(m_loops, [&](const ShellLoop& loop) {
+                return loop.piece == int(i) &&
+                       std::ranges::any_of(loop.stretches, [&](const EdgeStretch& its) {
+                           return its.kind == EdgeStretch::Sharp || edges.tipBeyond(its);
+                       });
+            });
             if (isMoved) {
                 offsetMoved(int(i), how, edges, reaches, made[i]);
                 return;
             }
-            const std::span<const OffsetPole> poles = edges.polesOf(int(i));
+            std::vector<OffsetPole> poles(edges.polesOf(int(i)).begin(), edges.polesOf(int(i)).end());
+            std::erase_if(poles, &OffsetPole::isBeyond);  // trims have taken their place away
             SurfacePiece left = MS_between_poles(*piece.shape.surface, piece.shape.faces.get(), poles);
             if (left.surface)
                 made[i].made = fitted(int(i), *left.surface, how, poles);
@@ -225,8 +230,9 @@ class Shell {
             if (!box.include(m_loops[i], reaches[i], edges)) return;
         }
         const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
-        const ZqOwned<zq_surface> ground = groundFor(piece, box, isWhole);
         const std::span<const OffsetPole> poles = edges.polesOf(number);
+        box.endAt(poles);
+        const ZqOwned<zq_surface> ground = groundFor(piece, box, isWhole);
         if (isWhole) {
             made.made = fitted(number, *ground, how, poles);
             return;

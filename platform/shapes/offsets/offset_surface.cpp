@@ -17,6 +17,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "shapes/offsets/calm_extension.h"
 
 using nurbs::SurfaceView;
 using qxLinear::Vector;
@@ -133,9 +134,11 @@ bool isFolded(const zq_surface& surface, const Distances& distances, std::span<c
 
     // From where there is the least room, downhill to where there is even less.
     // Beside a pole of its own an offset has little in any case, which says nothing about the rest.
-    if (!poles.empty()) places = leastOnRings(places, inU.size(), poles[0].inV);
+    const auto own = std::ranges::find(poles, false, &OffsetPole::isBeyond);
+    const bool hasOwn = own != poles.end();
+    if (hasOwn) places = leastOnRings(places, inU.size(), own->inV);
     constexpr size_t kStarts = 8;
-    const auto starts = places.begin() + (poles.empty() ? std::min(kStarts, places.size()) : places.size());
+    const auto starts = places.begin() + (hasOwn ? places.size() : std::min(kStarts, places.size()));
     std::partial_sort(places.begin(), starts, places.end(),
                       [](const Place& a, const Place& b) { return a.room < b.room; });
     constexpr double kLeast = 1e-6;
@@ -249,16 +252,16 @@ std::vector<Vector> endPoints(const zq_surface& surface, bool inV, bool atEnd) {
 /// Those that it begins or ends at.
 bool isPoleAt(std::span<const OffsetPole> poles, bool inV, bool atEnd) {
     return std::ranges::any_of(
-        poles, [=](const OffsetPole& pole) { return pole.inV == inV && (pole.from > pole.at) == atEnd; });
+        poles, [=](const OffsetPole& pole) { return pole.inV == inV && pole.atEnd == atEnd; });
 }
 
 /// As far as its offset needs room beside poles of its own.
 ZqOwned<zq_surface> besidePoles(const zq_surface& surface, std::span<const OffsetPole> poles) {
     ZqOwned<zq_surface> made(zq_srf_copy(&surface));
     for (const OffsetPole& pole : poles) {
+        if (pole.isBeyond()) continue;
         const Direction& d = nurbs::directionOf(*made, pole.inV);
-        const bool atEnd = pole.from > pole.at;
-        nurbs::partIn(*made, pole.inV, atEnd ? d.start() : pole.room, atEnd ? pole.room : d.end());
+        nurbs::partIn(*made, pole.inV, pole.atEnd ? d.start() : pole.room, pole.atEnd ? pole.room : d.end());
     }
     return made;
 }
@@ -312,6 +315,9 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
+        for (const OffsetPole& pole : poles)
+            if (made.surface && pole.isBeyond())
+                MS_extend_straight(*made.surface, pole.inV, pole.atEnd, pole.at);
         if (made.surface) closePoles(surface, poles, *made.surface, offset.tolerance);
         zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "nurbs/build.h"
 
 struct SurfaceOffset {
@@ -30,11 +31,17 @@ struct OffsetSurface {
     double deviation = 0;         ///< how far it is off at most, as measured
 };
 
-/// Where the offset ends in a pole of its own: beside a pointed one of the surface it ran through itself.
+/// Where the offset ends in a pole of its own: beside a pointed one of the surface it runs through itself, or leaves a hole.
 struct OffsetPole {
     bool inV;         ///< v ends there, not u
+    bool atEnd;       ///< not at the start
     double from, at;  ///< the parameters of the surface's pole, and of the line above which the offset's lies
     double room;      ///< up to that line its rings are too narrow to tell whether they fold
+    qxLinear::Point place;  ///< of the surface's pole
+    qxLinear::Vector axis;  ///< from there to that of the offset, of length 1
+
+    /// The offset goes on beyond the surface, straight to its pole.
+    bool isBeyond() const { return atEnd ? at > from : at < from; }
 };
 
 /// Over the same parameters. Where they do, it has the surface's own knots and weights, otherwise it is a bicubic; periodic

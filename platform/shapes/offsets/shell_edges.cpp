@@ -27,6 +27,27 @@ FaceSide sideAt(std::span<const zq_surface* const> surfaces, std::span<const cha
 
 }  // namespace
 
+double EdgeStretch::length() const {
+    double sum = 0, uv[2];
+    Point before, at;
+    constexpr int kPlaces = 4;
+    for (int i = 0; i <= kPlaces; ++i, before = at)
+        if (curve.at(std::lerp(from, to, double(i) / kPlaces), uv, at.data()) && i > 0)
+            sum += distance(before, at);
+    return sum;
+}
+
+struct OffsetEdges::Feet {
+    Uv here, there;
+    Foot a, b;
+};
+struct OffsetEdges::Across {
+    Vector along;
+    Vector gap;        ///< that stays between the offsets
+    Vector toCorner;   ///< of the tangent planes
+    Point place = {};  ///< below which the middle of the feet lies
+};
+
 OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
                          double distance, double tolerance)
     : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))),
@@ -40,6 +61,11 @@ OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
 
 bool OffsetEdges::isMoved(const EdgeStretch& stretch) const {
     return stretch.kind == EdgeStretch::Sharp || poleAt(stretch);
+}
+
+const OffsetPole* OffsetEdges::tipBeyond(const EdgeStretch& stretch) const {
+    const OffsetPole* const pole = poleAt(stretch);
+    return pole && pole->isBeyond() ? pole : nullptr;
 }
 
 const OffsetPole* OffsetEdges::poleAt(const EdgeStretch& stretch) const {
@@ -97,32 +123,65 @@ bool OffsetEdges::go(int piece, Uv& uv, Uv by, Foot& foot) const {
     return true;
 }
 
+/// Which way to measure along an edge. Beside the tip of a cone the offsets of sheets through its axis have edges that pass that and come
+/// back: seen from the axis they only go on.
+Vector OffsetEdges::wayMeasured(const EdgeStretch& stretch, const Point& place, const Vector& along) const {
+    constexpr double kBeside = 8, kLeast = 0.05;  // distances
+    Vector way = along;
+    for (const int piece : {stretch.piece, stretch.other})
+        for (const OffsetPole& pole : m_poles[piece]) {
+            const double away = std::min(1., distance(place, pole.place) / (kBeside * std::abs(m_distance)));
+            way -= pole.axis * (dot(way, pole.axis) * std::pow(1 - away * away, 3));
+        }
+    return way.length() > kLeast && way.normalize() ? way : along;
+}
+
+/// At a tip all directions are one place: feet are looked for from a little inside.
+double OffsetEdges::besideTips(const EdgeStretch& stretch, double share) const {
+    constexpr double kAway = 2, kMost = 0.4;
+    double uv[2];
+    Point ends[2];
+    for (const int piece : {stretch.piece, stretch.other})
+        for (const OffsetPole& pole : m_poles[piece]) {
+            if (!stretch.curve.at(stretch.from, uv, ends[0].data()) ||
+                !stretch.curve.at(stretch.to, uv, ends[1].data()))
+                return share;
+            const double away = std::min(kMost, kAway * std::abs(m_distance) / distance(ends[0], ends[1]));
+            if (distance(ends[0], pole.place) <= m_tolerance) share = std::max(share, away);
+            if (distance(ends[1], pole.place) <= m_tolerance) share = std::min(share, 1 - away);
+        }
+    return share;
+}
+
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere:
 /// what little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be
 /// closed there without going far to the side: it stays as it is.
 std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) const {
-    const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
+    const double end = std::clamp(share, 0., 1.), on = besideTips(stretch, end),
+                 length = stretch.to - stretch.from;
     const nurbs::Side side = on == 1 ? nurbs::Side::Left : nurbs::Side::Right;
-    Uv here, there;
+    Feet feet;
     Point place, beside;
     double way[2], gap;
     Vector along;
-    if (!stretch.curve.at(stretch.from + on * length, here.data(), place.data(), way, along.data(), side))
+    if (!stretch.curve.at(stretch.from + on * length, feet.here.data(), place.data(), way, along.data(),
+                          side))
         return {};
     const double guess = std::lerp(stretch.besideFrom, stretch.besideTo, on);
-    if (!stretch.beside.at(stretch.beside.nearestFrom(place.data(), guess, &gap), there.data(),
+    if (!stretch.beside.at(stretch.beside.nearestFrom(place.data(), guess, &gap), feet.there.data(),
                            beside.data()))
         return {};
-    here = onKnots(stretch.piece, here), there = onKnots(stretch.other, there);
-    const Vector gapThere = place - beside;
-    place += (share - on) * length * along;
-    Foot a, b;
-    if (!along.normalize() || !m_side->footAt(stretch.piece, here.data(), a) ||
-        !m_side->footAt(stretch.other, there.data(), b))
+    feet.here = onKnots(stretch.piece, feet.here), feet.there = onKnots(stretch.other, feet.there);
+    const Vector gapThere = place - beside, beyond = (share - on) * length * along;
+    const Point nearest = place + (end - on) * length * along;
+    if (!along.normalize() || !m_side->footAt(stretch.piece, feet.here.data(), feet.a) ||
+        !m_side->footAt(stretch.other, feet.there.data(), feet.b))
         return {};
+    const Vector &a = feet.a.normal, &b = feet.b.normal;
     constexpr double kFlat = 0.05;  // radians
-    const Vector keptGap = gapThere / (1 + (a.normal - b.normal).length2() / (kFlat * kFlat));
-    const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
+    Across across{.along = wayMeasured(stretch, nearest, along),
+                  .gap = gapThere / (1 + (a - b).length2() / (kFlat * kFlat)),
+                  .toCorner = m_distance / (1 + dot(a, b)) * (a + b)};
 
     // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
     const auto step = [&](int piece, Uv& uv, Foot& foot, const Vector& tangent) {
@@ -130,15 +189,31 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         onFace.du -= m_distance * foot.normalU, onFace.dv -= m_distance * foot.normalV;
         return go(piece, uv, onFace.along(tangent), foot);
     };
-    if (!step(stretch.piece, here, a, corner - a.at) || !step(stretch.other, there, b, corner - b.at))
+    constexpr int kLegsFromTip = 8;
+    const int legs = on == end ? 1 : kLegsFromTip;
+    across.place = place + beyond / legs;
+    const Point corner = across.place + across.toCorner;
+    if (!step(stretch.piece, feet.here, feet.a, corner - feet.a.at) ||
+        !step(stretch.other, feet.there, feet.b, corner - feet.b.at))
         return {};
+    for (int leg = 1; leg <= legs; ++leg) {
+        across.place = place + beyond * (double(leg) / legs);
+        if (!comeTogether(stretch, across, feet)) return {};
+    }
+    return feet.here;
+}
+
+/// False where they come together nowhere.
+bool OffsetEdges::comeTogether(const EdgeStretch& stretch, const Across& across, Feet& feet) const {
+    auto& [here, there, a, b] = feet;
+    const Point corner = across.place + across.toCorner;
     constexpr double kYields = 1e-3;
     constexpr int kMostSteps = 20;
     double moved = 0;
     for (int i = 0; i < kMostSteps; ++i) {
         Eigen::Matrix<double, 10, 4> change = Eigen::Matrix<double, 10, 4>::Zero();
         Eigen::Matrix<double, 10, 1> off;
-        const Vector apart = a.at - b.at - keptGap, fromA = a.at - corner, fromB = b.at - corner;
+        const Vector apart = a.at - b.at - across.gap, fromA = a.at - corner, fromB = b.at - corner;
         const Vector* const ways[] = {&a.du, &a.dv, &b.du, &b.dv};
         for (int k = 0; k < 3; ++k) {
             off[k] = apart[k], off[4 + k] = kYields * fromA[k], off[7 + k] = kYields * fromB[k];
@@ -148,21 +223,22 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
             }
         }
         // Near the centre of a bend offsets hardly move along the edge, but their feet do.
-        const Vector feet[] = {a.du - m_distance * a.normalU, a.dv - m_distance * a.normalV,
-                               b.du - m_distance * b.normalU, b.dv - m_distance * b.normalV};
-        off[3] = dot((a.onFace - place) + (b.onFace - place), along);
-        for (int j = 0; j < 4; ++j) change(3, j) = dot(feet[j], along);
+        const Vector onFaces[] = {a.du - m_distance * a.normalU, a.dv - m_distance * a.normalV,
+                                  b.du - m_distance * b.normalU, b.dv - m_distance * b.normalV};
+        off[3] = dot((a.onFace - across.place) + (b.onFace - across.place), across.along);
+        for (int j = 0; j < 4; ++j) change(3, j) = dot(onFaces[j], across.along);
         const Eigen::Vector4d by = change.colPivHouseholderQr().solve(-off);
-        if (!by.allFinite()) return {};
+        if (!by.allFinite()) return false;
         constexpr double kStill = 1e-12;
         moved = (by[0] * a.du + by[1] * a.dv).length();
-        const bool isThere = moved <= kStill * (std::abs(m_distance) + distance(place, a.at));
-        if (isThere) return Uv{here[0] + by[0], here[1] + by[1]};
+        if (moved <= kStill * (std::abs(m_distance) + distance(across.place, a.at))) {
+            here = {here[0] + by[0], here[1] + by[1]};
+            return true;
+        }
         if (!go(stretch.piece, here, {by[0], by[1]}, a) || !go(stretch.other, there, {by[2], by[3]}, b))
-            return {};
+            return false;
     }
-    if (moved > m_tolerance) return {};  // they come together nowhere
-    return here;
+    return moved <= m_tolerance;
 }
 
 namespace {

@@ -25,6 +25,8 @@ struct EdgeStretch {
     int other = -1;    ///< the piece beside it
     nurbs::TrimCurve beside;
     double besideFrom = 0, besideTo = 1;
+
+    double length() const;  ///< about
 };
 
 /// All pieces at a distance. They have to stay as they are for as long.
@@ -41,6 +43,8 @@ class OffsetEdges {
     std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
     /// The stretch is elsewhere than on its surface, as between surfaces at an angle and at poles that the offset has of its own.
     bool isMoved(const EdgeStretch& stretch) const;
+    /// That of the offset, where the stretch leads round a tip and this one lies beyond. Null elsewhere.
+    const OffsetPole* tipBeyond(const EdgeStretch& stretch) const;
     /// That the offset of a piece has of its own.
     std::span<const OffsetPole> polesOf(int piece) const { return m_poles[piece]; }
     /// Two places of one piece are nowhere else on the offset.
@@ -49,6 +53,13 @@ class OffsetEdges {
  private:
     const OffsetPole* poleAt(const EdgeStretch& stretch) const;
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
+    /// Places on both sides of an edge whose offsets are to come together.
+    struct Feet;
+    struct Across;
+    bool comeTogether(const EdgeStretch& stretch, const Across& across, Feet& feet) const;
+    double besideTips(const EdgeStretch& stretch, double share) const;
+    qxLinear::Vector wayMeasured(const EdgeStretch& stretch, const qxLinear::Point& place,
+                                 const qxLinear::Vector& along) const;
     bool go(int piece, std::array<double, 2>& uv, std::array<double, 2> by, Foot& foot) const;
     std::array<double, 2> onKnots(int piece, std::array<double, 2> uv) const;
 

@@ -17,6 +17,7 @@
 #include "shapes/faces.h"
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/steady_pieces.h"
+#include "shapes/offsets/turned_on.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -30,148 +31,11 @@ bool ShellLoop::comesApart() const {
         stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Free && s.other >= 0; });
 }
 
-namespace {
-
-double lengthOf(const EdgeStretch& stretch) {
-    double length = 0, uv[2];
-    Point before, at;
-    constexpr int kPlaces = 4;
-    for (int i = 0; i <= kPlaces; ++i, before = at)
-        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, at.data()) &&
-            i > 0)
-            length += distance(before, at);
-    return length;
-}
-
-std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& edges) {
-    const size_t count = loop.stretches.size();
-    std::vector<EdgeReach> reaches(count);
-    for (size_t i = 0; i < count; ++i) {
-        const size_t next = (i + 1) % count;
-        const EdgeStretch &before = loop.stretches[i], &behind = loop.stretches[next];
-        if (!edges.isMoved(before) && !edges.isMoved(behind)) continue;
-        if (const auto corner = cornerBetween(edges, before, behind))
-            reaches[i].to = corner->first, reaches[next].from = corner->second;
-    }
-    for (size_t i = 0; i < count; ++i) {
-        const EdgeStretch &its = loop.stretches[i], &last = loop.stretches[(i + count - 1) % count],
-                          &next = loop.stretches[(i + 1) % count];
-        const double over = reaches[i].from - reaches[i].to;
-        const bool isFree = its.kind == EdgeStretch::Free && over >= 0;
-        // Sheets through a cone's tip pass beside that of its offset.
-        const bool isTip = its.kind == EdgeStretch::Pole && last.kind == EdgeStretch::Sharp &&
-                           next.kind == EdgeStretch::Sharp;
-        if (!isFree && !isTip) continue;
-        if (const auto corner = cornerBetween(edges, last, next)) {
-            reaches[(i + count - 1) % count].to = corner->first,
-                                      reaches[(i + 1) % count].from = corner->second;
-            reaches[i].isLost = true;
-            if (isFree) reaches[i].parted = over * lengthOf(its);
-        }
-    }
-    return reaches;
-}
-
-/// One end of a stretch.
-struct StretchEnd {
-    size_t loop, stretch;
-    bool isLast;
-};
-
-/// Shares as far beyond an end as others are beyond theirs, where both stretches run along the same edge.
-double shareBeside(const EdgeStretch& its, bool isItsLast, double share, const EdgeStretch& own,
-                   bool isLast) {
-    const auto speedAt = [](const EdgeStretch& stretch, double at, Point& point) {
-        double uv[2], way[2];
-        Vector along;
-        stretch.curve.at(std::lerp(stretch.from, stretch.to, at), uv, point.data(), way, along.data(),
-                         at == 1 ? nurbs::Side::Left : nurbs::Side::Right);
-        return along.length() * (stretch.to - stretch.from);
-    };
-    Point point;
-    double beyond = isItsLast ? share - 1 : -share;
-    if (beyond >= 0) {
-        beyond *= speedAt(its, isItsLast, point) / speedAt(own, isLast, point);
-        return isLast ? 1 + beyond : -beyond;
-    }
-    speedAt(its, share, point);
-    const double guess = std::lerp(own.from, own.to, isLast ? 1 + beyond : -beyond);
-    double gap;
-    return (own.curve.nearestFrom(point.data(), guess, &gap) - own.from) / (own.to - own.from);
-}
-
-/// Edges that run on into each other, and have gone apart: their own face can't tell where they end, but those beside it can.
-class EndsBeside {
- public:
-    EndsBeside(std::span<const ShellLoop> loops, const OffsetEdges& edges, double gap)
-        : m_loops(loops), m_edges(edges), m_gap(gap) {}
-
-    void addTo(ShellReaches& reaches) const {
-        const ShellReaches within = reaches;
-        for (size_t i = 0; i < m_loops.size(); ++i)
-            for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
-                const size_t next = (k + 1) % m_loops[i].stretches.size();
-                if (!isApart(i, k, next, within)) continue;
-                if (const auto to = shareOf({i, k, true}, within)) reaches[i][k].to = *to;
-                if (const auto from = shareOf({i, next, false}, within)) reaches[i][next].from = *from;
-            }
-    }
-
- private:
-    bool isApart(size_t loop, size_t k, size_t next, const ShellReaches& reaches) const {
-        const EdgeStretch &before = m_loops[loop].stretches[k], &behind = m_loops[loop].stretches[next];
-        const auto isBetween = [](const EdgeStretch& its) {
-            return its.kind == EdgeStretch::Smooth || its.kind == EdgeStretch::Sharp;
-        };
-        if (!isBetween(before) || !isBetween(behind)) return false;
-        if (before.kind != EdgeStretch::Sharp && behind.kind != EdgeStretch::Sharp) return false;
-        const auto a = m_edges.at(before, reaches[loop][k].to),
-                   b = m_edges.at(behind, reaches[loop][next].from);
-        return a && b && !m_edges.areTogether(before.piece, *a, *b);
-    }
-
-    std::optional<double> shareOf(StretchEnd own, const ShellReaches& reaches) const {
-        const EdgeStretch& stretch = m_loops[own.loop].stretches[own.stretch];
-        const auto beside = endBeside(stretch, own.isLast);
-        if (!beside) return {};
-        const EdgeReach& its = reaches[beside->loop][beside->stretch];
-        return shareBeside(m_loops[beside->loop].stretches[beside->stretch], beside->isLast,
-                           beside->isLast ? its.to : its.from, stretch, own.isLast);
-    }
-
-    /// By where the stretches end: both faces have them from corner to corner.
-    std::optional<StretchEnd> endBeside(const EdgeStretch& stretch, bool isLast) const {
-        const Point here = placeOf(stretch, isLast), there = placeOf(stretch, !isLast);
-        for (size_t i = 0; i < m_loops.size(); ++i)
-            for (size_t k = 0; m_loops[i].piece == stretch.other && k < m_loops[i].stretches.size(); ++k) {
-                const EdgeStretch& its = m_loops[i].stretches[k];
-                if (its.other != stretch.piece || its.kind != stretch.kind || &its == &stretch) continue;
-                for (const bool last : {false, true})
-                    if (distance(placeOf(its, last), here) <= m_gap &&
-                        distance(placeOf(its, !last), there) <= m_gap)
-                        return StretchEnd{i, k, last};
-            }
-        return {};
-    }
-    static Point placeOf(const EdgeStretch& its, bool last) {
-        double uv[2];
-        Point point;
-        its.curve.at(last ? its.to : its.from, uv, point.data());
-        return point;
-    }
-
-    const std::span<const ShellLoop> m_loops;
-    const OffsetEdges& m_edges;
-    const double m_gap;
-};
-
-}  // namespace
-
-ShellReaches reachesOf(std::span<const ShellLoop> loops, const OffsetEdges& edges, double gap) {
-    ShellReaches reaches;
-    for (const ShellLoop& loop : loops) reaches.push_back(reachesWithin(loop, edges));
-    EndsBeside(loops, edges, gap).addTo(reaches);
-    return reaches;
+const OffsetPole* ShellLoop::tipPassed(size_t stretch, const OffsetEdges& edges) const {
+    const size_t count = stretches.size();
+    const bool isBetween = stretches[(stretch + count - 1) % count].kind == EdgeStretch::Sharp &&
+                           stretches[(stretch + 1) % count].kind == EdgeStretch::Sharp;
+    return isBetween ? edges.tipBeyond(stretches[stretch]) : nullptr;
 }
 
 std::vector<double> breaksOf(const EdgeStretch& stretch, const EdgeReach& reach) {
@@ -194,6 +58,13 @@ bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches
                 from[c] = std::min(from[c], (*uv)[c]), to[c] = std::max(to[c], (*uv)[c]);
         }
     return true;
+}
+
+void UvBox::endAt(std::span<const OffsetPole> poles) {
+    for (const OffsetPole& pole : poles) {
+        double& end = pole.atEnd ? to[pole.inV] : from[pole.inV];
+        if (pole.isBeyond()) end = pole.atEnd ? std::min(end, pole.from) : std::max(end, pole.from);
+    }
 }
 
 namespace {
@@ -307,7 +178,7 @@ void dropCrumbs(ShellLoop& loop, double gap) {
     for (size_t i = 0; i < all.size(); ++i) {
         const auto isFree = [&](size_t k) { return all[k % all.size()].kind == EdgeStretch::Free; };
         isCrumb.push_back(isFree(i) && all[i].other < 0 && !isFree(i + 1) && !isFree(i + all.size() - 1) &&
-                          lengthOf(all[i]) <= gap);
+                          all[i].length() <= gap);
     }
     size_t number = 0;
     std::erase_if(loop.stretches, [&](const EdgeStretch&) { return isCrumb[number++] != 0; });
@@ -463,12 +334,14 @@ void ShellLayout::lengthen() {
                 if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
                 MS_extend_calmly(*piece.longer, v, atEnd, end + (atEnd ? length : -length));
             }
+    turnOn();
     std::vector<UvBox> boxes(m_pieces.size());
     const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
     for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1)) {
         const ShellReaches reaches = reachesOf(m_loops, edges, m_offset.gap);
         for (size_t i = 0; i < m_loops.size(); ++i)
             if (m_loops[i].hasSharp()) boxes[m_loops[i].piece].include(m_loops[i], reaches[i], edges);
+        for (size_t i = 0; i < boxes.size(); ++i) boxes[i].endAt(edges.polesOf(int(i)));
     }
     for (size_t i = 0; i < m_pieces.size(); ++i)
         for (const bool v : {false, true})
@@ -486,4 +359,21 @@ void ShellLayout::lengthen() {
                     m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
                 MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
             }
+}
+
+/// Sheets that pass the tip of a cone's offset cut it where the cone has ended.
+void ShellLayout::turnOn() {
+    constexpr double kSame = 0.1;  // of the tolerance
+    for (const double distance : {m_offset.distance, -m_offset.distance}) {
+        if (distance != m_offset.distance && !m_offset.isTwoSided) continue;
+        const OffsetEdges edges = edgesAt(distance);
+        for (const ShellLoop& loop : m_loops)
+            for (size_t k = 0; k < loop.stretches.size(); ++k) {
+                const OffsetPole* const tip = loop.tipPassed(k, edges);
+                if (!tip) continue;
+                ShellGround& piece = m_pieces[loop.piece];
+                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
+                MS_turn_on(*piece.longer, *tip, kSame * m_offset.tolerance);
+            }
+    }
 }

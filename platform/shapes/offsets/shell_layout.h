@@ -16,6 +16,8 @@ struct ShellLoop {
 
     bool hasSharp() const;
     bool comesApart() const;  ///< from a neighbour that all but turns back
+    /// Where a stretch leads round a tip whose offset lies beyond, between sheets that pass it on both sides. Null elsewhere.
+    const OffsetPole* tipPassed(size_t stretch, const OffsetEdges& edges) const;
 };
 
 /// Where a stretch begins and ends on an offset, in its shares. Where the next one doesn't follow, a line leads there.
@@ -37,6 +39,8 @@ struct UvBox {
 
     /// False where an edge can't be followed.
     bool include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges);
+    /// What lies beyond a pole is the offset's alone.
+    void endAt(std::span<const OffsetPole> poles);
 };
 
 /// What lies between creases.
@@ -78,6 +82,7 @@ class ShellLayout {
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
     void lengthen();
+    void turnOn();
 
     const ShellOffset m_offset;
     const double m_mostApart;
