@@ -691,6 +691,32 @@ TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
     }
 }
 
+/// A wall of four sheets whose corner lies on the fillet's edge: however each of them was drawn, the next one along that edge is known.
+TEST_F(AskedFillets, EndOnTheCornerOfFourSheets) {
+    constexpr double kLong = 200, kHigh = 100, kReach = 20, kJoint = 66.74, kAngle = 50;  // degrees
+    constexpr double kRadians = kAngle * std::numbers::pi / 180;
+    const qxLinear::Vector up(0, std::cos(kRadians), std::sin(kRadians));
+    for (int ways = 0; ways < 256; ways += 5) {
+        std::vector<Dag_node*> wall;
+        for (const int i : {0, 1, 2, 3}) {
+            const double from = i % 2 ? kJoint : 0, wide = i % 2 ? kLong - kJoint : kJoint,
+                         low = i / 2 ? kReach : 0, high = i / 2 ? kHigh : kReach;
+            const bool isDown = ways >> 2 * i & 1, isUpFirst = ways >> 2 * i & 2;
+            const auto start = (isDown ? high : low) * up, way = (isDown ? low - high : high - low) * up;
+            const std::array<double, 3> corner{from, start[1], start[2]}, along{wide, 0, 0},
+                across{0, way[1], way[2]};
+            wall.push_back(sheet(corner, isUpFirst ? across : along, isUpFirst ? along : across));
+        }
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({0, 0, 0}, {kLong, 0, 0}, {0, 60, 0})};
+        made->second.assign(wall.begin(), wall.end());
+        made->isSecondFlipped = (ways & 3) == 0 || (ways & 3) == 3;
+        made->settings.radius = kReach * std::tan(kRadians / 2), made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(PatchworkTrims::areaOf(wall), kLong * (kHigh - kReach), 0.1) << ways;
+    }
+}
+
 /// A floor in parts loses what lies behind the wall as one in a single piece, wherever the wall is dragged: its line may run along a joint.
 /// Where the floor goes on round the wall's end, the status tells that a part behind it is still there.
 TEST_F(AskedFillets, TakeAllPartsBehindTheirWall) {
