@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -9,11 +10,13 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
@@ -272,4 +275,71 @@ std::optional<Turns> MO_turns_drawn_anew(const zq_surface& before, const zq_surf
     const auto turns = MO_turns_in_place(before, now);
     if (turns || !nurbs::isSound(&before) || !nurbs::isSound(&now)) return turns;
     return PlacesOver(before).turnsToSameForm(PlacesOver(now));
+}
+
+namespace {
+
+/// How something runs round: its area, with the direction from which that is to its left, and its middle.
+struct RunRound {
+    Vector area, middle;
+
+    explicit RunRound(const std::function<Point(double share)>& at) {
+        constexpr int kPlaces = 48;
+        const Vector from(at(0));
+        Vector last;
+        for (int i = 1; i <= kPlaces; ++i) {
+            const Vector next = Vector(at(double(i) / kPlaces)) - from;
+            area += cross(last, next), middle += (from + next) / kPlaces;
+            last = next;
+        }
+    }
+};
+
+/// Nothing where they stand nearly across each other.
+std::optional<bool> areOpposed(const Vector& a, const Vector& b) {
+    constexpr double kClearly = 0.3;
+    const double lengths = a.length() * b.length(), along = dot(a, b);
+    return std::abs(along) > kClearly * lengths ? std::optional(along < 0) : std::nullopt;
+}
+
+/// The direction in which a wall comes back to its start; -1 for those that don't, or do so in both.
+int directionRound(const zq_surface& surface) {
+    const nurbs::UvDomain domain(surface);
+    return domain.closes(0) == domain.closes(1) ? -1 : domain.closes(1);
+}
+
+RunRound runRound(const zq_surface& wall, int direction, double height) {
+    return RunRound([&](double share) {
+        const double shares[] = {direction ? height : share, direction ? share : height};
+        return nurbs::pointAt(wall, std::lerp(wall.u.start(), wall.u.end(), shares[0]),
+                              std::lerp(wall.v.start(), wall.v.end(), shares[1]));
+    });
+}
+
+}  // namespace
+
+std::optional<Turns> MO_turns_of_rings(const zq_spline& before, const zq_spline& now) {
+    if (!nurbs::isSound(&before) || !nurbs::isSound(&now) || !zq_q_bs_clsd(&before) || !zq_q_bs_clsd(&now))
+        return {};
+    const auto areaOf = [](const zq_spline& ring) {
+        return RunRound([&](double share) {
+                   return nurbs::pointAt(ring, std::lerp(ring.start(), ring.end(), share));
+               })
+            .area;
+    };
+    const auto isBack = areOpposed(areaOf(before), areaOf(now));
+    return isBack ? std::optional(Turns{.reverseU = *isBack}) : std::nullopt;
+}
+
+std::optional<Turns> MO_turns_of_rings(const zq_surface& before, const zq_surface& now) {
+    if (!nurbs::isSound(&before) || !nurbs::isSound(&now)) return {};
+    const int former = directionRound(before), next = directionRound(now);
+    if (former < 0 || next < 0) return {};
+    const auto upOf = [](const zq_surface& wall, int direction) {
+        return runRound(wall, direction, 1).middle - runRound(wall, direction, 0).middle;
+    };
+    const auto isBack = areOpposed(runRound(before, former, 0.5).area, runRound(now, next, 0.5).area),
+               isDown = areOpposed(upOf(before, former), upOf(now, next));
+    if (!isBack || !isDown) return {};
+    return Turns{next ? *isDown : *isBack, next ? *isBack : *isDown, former != next};
 }

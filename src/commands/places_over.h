@@ -62,3 +62,7 @@ std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surfac
 /// The same where it may also have got another size, or lie beside.
 std::optional<Turns> MO_turns_drawn_anew(const zq_spline& before, const zq_spline& now);
 std::optional<Turns> MO_turns_drawn_anew(const zq_surface& before, const zq_surface& now);
+/// The same of rings, and of walls that stand round something: both run round it, whatever shape they have, and wherever they begin. Nothing
+/// for others.
+std::optional<Turns> MO_turns_of_rings(const zq_spline& before, const zq_spline& now);
+std::optional<Turns> MO_turns_of_rings(const zq_surface& before, const zq_surface& now);

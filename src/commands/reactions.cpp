@@ -262,12 +262,18 @@ void onReplacementComing(int, Dag_node* node, int) {
         curvesBefore[node] = ZqOwned<zq_spline>(zq_copy(curve));
 }
 
+template <class Shape>
+Turns turnsDrawnAnew(const Shape& before, const Shape& now) {
+    const auto turns = MO_turns_drawn_anew(before, now);
+    return turns ? *turns : MO_turns_of_rings(before, now).value_or(Turns());
+}
+
 /// Users may draw anew what they have turned round: who reads it goes by its place. Results that come out another way do so for a reason,
 /// and tell it themselves.
 template <class Shape>
 Turns turnsByUser(const Shape& before, const Shape* now) {
     const bool isUsers = !MO_cmd_current() && nurbs::isSound(&before) && nurbs::isSound(now);
-    return isUsers ? MO_turns_drawn_anew(before, *now).value_or(Turns()) : Turns();
+    return isUsers ? turnsDrawnAnew(before, *now) : Turns();
 }
 
 void followTurns(Dag_node* surface, const Turns& turns, UvRange before) {
@@ -284,7 +290,7 @@ void followDrawnAnew(Dag_node* curve, const zq_spline& before) {
     const zq_spline* now = DAG_get_zq_spline(curve);
     if (MO_cmd_current() || !nurbs::isSound(now) || !nurbs::isSound(&before)) return;
     const bool hasSameRange = before.start() == now->start() && before.end() == now->end();
-    if (MO_turns_drawn_anew(before, *now).value_or(Turns()).reverseU)
+    if (turnsDrawnAnew(before, *now).reverseU)
         MO_cmd_follow_curve_range(curve, before.end(), before.start());
     else if (!hasSameRange && !agreeWhereBothAre(before, *now))
         MO_cmd_follow_curve_range(curve, before.start(), before.end());

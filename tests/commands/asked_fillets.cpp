@@ -16,6 +16,7 @@
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/blend_surface.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/fillet.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
@@ -24,8 +25,10 @@
 #include "commands/surfaces/accelerated_surface.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -688,6 +691,84 @@ TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
         const double area = PatchworkTrims::areaOf(wall);
         if (wall.size() == 1) whole = area;
         EXPECT_NEAR(area, whole, 0.5) << wall.size();
+    }
+}
+
+/// A post gets another outline, which may run the other way round and begin elsewhere: the fillet stays outside, on walls that were drawn
+/// as such, and on those that stand on a drawn ring.
+TEST_F(AskedFillets, StayOutsidePostsThatAreDrawnAnew) {
+    constexpr double kRadius = 3, kHigh = 60;
+    const auto oval = [](double a, double b, bool isBack) {
+        const double middle[] = {0, 0, -20}, up[] = {0, 0, isBack ? -1. : 1.};
+        zq_spline* const ring = zq_bs_cir_CrN(middle, 1, up);
+        for (int i = 0; i < ring->cvCount(); ++i) ring->cv(i)[0] *= a, ring->cv(i)[1] *= b;
+        return ring;
+    };
+    const auto wall = [&](double a, double b, bool isBack) {
+        const double up[] = {0, 0, 1};
+        return zq_srf_extr_bs(ZqOwned<zq_spline>(oval(a, b, isBack)).get(), up, kHigh, 0, 1);
+    };
+    for (const bool isDrawnRing : {true, false}) {
+        Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        Dag_node* const drawn = isDrawnRing ? add(oval(20, 20, false)) : add(wall(20, 20, false));
+        Dag_node* post = drawn;
+        if (isDrawnRing) {
+            auto walls = std::make_unique<Draft>();
+            walls->curves = {on(drawn)}, walls->height.add(0, kHigh);
+            post = install(std::move(walls)).walls.at(0);
+        }
+        const zq_surface& its = *DAG_get_zq_surface(post);
+        const auto place = at(post, its.u.start(), its.v.start());
+        const qxLinear::Vector normal = nurbs::normalAt(its, its.u.start(), its.v.start());
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {post};
+        made->isSecondFlipped = normal[0] * place[0] + normal[1] * place[1] < 0;
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made));
+        for (const auto& [a, b, isBack] : {std::tuple(20., 20., false),
+                                           {60., 12., true},
+                                           {12., 60., false},
+                                           {20., 20., true},
+                                           {50., 10., false}}) {
+            SCOPED_TRACE(testing::Message() << isDrawnRing << ' ' << a << ' ' << b << ' ' << isBack);
+            edit([&, a = a, b = b, isBack = isBack] {
+                if (isDrawnRing)
+                    DAG_replace_zq_spline(drawn, oval(a, b, isBack));
+                else
+                    DAG_replace_zq_surface(drawn, wall(a, b, isBack));
+                MSG_send_dag_modified_geometry(drawn), MSG_send_update();
+            });
+            EXPECT_EQ(fillet.command()->status, 0);
+            const double least =
+                std::numbers::pi * (a + kRadius) * (b + kRadius);  // an oval's offset is a little wider
+            EXPECT_NEAR(PatchworkTrims::areaOf(floor), 200 * 200 - least, 0.05 * least);
+        }
+    }
+}
+
+/// A wall of four sheets whose corner lies on the fillet's edge: however each of them was drawn, the next one along that edge is known.
+TEST_F(AskedFillets, EndOnTheCornerOfFourSheets) {
+    constexpr double kLong = 200, kHigh = 100, kReach = 20, kJoint = 66.74, kAngle = 50;  // degrees
+    constexpr double kRadians = kAngle * std::numbers::pi / 180;
+    const qxLinear::Vector up(0, std::cos(kRadians), std::sin(kRadians));
+    for (int ways = 0; ways < 256; ways += 5) {
+        std::vector<Dag_node*> wall;
+        for (const int i : {0, 1, 2, 3}) {
+            const double from = i % 2 ? kJoint : 0, wide = i % 2 ? kLong - kJoint : kJoint,
+                         low = i / 2 ? kReach : 0, high = i / 2 ? kHigh : kReach;
+            const bool isDown = ways >> 2 * i & 1, isUpFirst = ways >> 2 * i & 2;
+            const auto start = (isDown ? high : low) * up, way = (isDown ? low - high : high - low) * up;
+            const std::array<double, 3> corner{from, start[1], start[2]}, along{wide, 0, 0},
+                across{0, way[1], way[2]};
+            wall.push_back(sheet(corner, isUpFirst ? across : along, isUpFirst ? along : across));
+        }
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({0, 0, 0}, {kLong, 0, 0}, {0, 60, 0})};
+        made->second.assign(wall.begin(), wall.end());
+        made->isSecondFlipped = (ways & 3) == 0 || (ways & 3) == 3;
+        made->settings.radius = kReach * std::tan(kRadians / 2), made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(PatchworkTrims::areaOf(wall), kLong * (kHigh - kReach), 0.1) << ways;
     }
 }
 

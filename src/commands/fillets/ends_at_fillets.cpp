@@ -168,13 +168,22 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     return std::exchange(m_ends, {});
 }
 
+bool FilletEnds::endsAt(const FilletLine& line, const Point& place) const {
+    return std::ranges::any_of(
+        line.ends, [&](const auto& end) { return distance(end.place, place) <= m_tolerances.together; });
+}
+
 bool FilletEnds::meetsAnother(const FilletLine& line, bool atEnd) const {
-    for (const size_t i : m_onFace.at(line.face))
-        for (const bool end : {false, true})
-            if ((&m_lines[i] != &line || end != atEnd) &&
-                distance(m_lines[i].ends[end].place, line.ends[atEnd].place) <= m_tolerances.together)
-                return true;
-    return false;
+    const Point& place = line.ends[atEnd].place;
+    return distance(line.ends[!atEnd].place, place) <= m_tolerances.together ||
+           std::ranges::any_of(m_onFace.at(line.face),
+                               [&](size_t i) { return &m_lines[i] != &line && endsAt(m_lines[i], place); });
+}
+
+bool FilletEnds::goesOnBeside(const FilletLine& line, bool atEnd) const {
+    return std::ranges::any_of(m_lines, [&](const FilletLine& other) {
+        return other.face != line.face && endsAt(other, line.ends[atEnd].place);
+    });
 }
 
 void FilletEnds::endAtFormer(FilletLine& line, bool atEnd) {
@@ -247,7 +256,7 @@ void FilletEnds::leadOut(const FilletLine& line, bool atEnd) {
     const LineEnd end = endOf(line, atEnd);
     WayOut out = end.wayOut();
     m_cutAll &= out.isOut || line.ends[atEnd].width == 0;  // what ends a fillet stops where that does
-    if (out.isOut) runOn(end, out.line.get());
+    if (out.isOut && (out.line || !goesOnBeside(line, atEnd))) runOn(end, out.line.get());
     if (out.line) m_ends[line.surface].curves.push_back({std::move(out.line)});
 }
 

@@ -43,7 +43,11 @@ class FilletEnds {
     /// It has lines, or goes.
     bool isKnown(const zq_face* face) const;
     LineEnd endOf(const FilletLine& line, bool atEnd) const { return {line, atEnd, m_sides, m_tolerances}; }
+    bool endsAt(const FilletLine& line, const qxLinear::Point& place) const;
+    /// On its own face.
     bool meetsAnother(const FilletLine& line, bool atEnd) const;
+    /// Another line begins there on the next face. Where four meet in a corner, the nearest may be one that the fillet leaves alone.
+    bool goesOnBeside(const FilletLine& line, bool atEnd) const;
 
     /// What earlier fillets have left beside the corner goes with it.
     void endAtFormer(FilletLine& line, bool atEnd);
