@@ -48,6 +48,36 @@ bool MS_has_area(const zq_surface& surface, double angle) {
     return false;
 }
 
+/// `visit` gets the numbers in u and v of each control point along one end.
+template <class Visit>
+static void atEndOf(const zq_surface& surface, bool inV, bool atEnd, const Visit& visit) {
+    const int end = atEnd ? directionOf(surface, inV).cvCount() - 1 : 0;
+    for (int i = 0; i < directionOf(surface, !inV).cvCount(); ++i) visit(inV ? i : end, inV ? end : i);
+}
+
+bool MS_has_pole(const zq_surface& surface, bool inV, bool atEnd, double within) {
+    if (directionOf(surface, inV).form == ZQ_FORM_PERIODIC) return false;
+    const int end = atEnd ? directionOf(surface, inV).cvCount() - 1 : 0;
+    const auto first = nurbs::controlPoint(surface, inV ? 0 : end, inV ? end : 0);
+    bool isPole = true;
+    atEndOf(surface, inV, atEnd,
+            [&](int i, int j) { isPole &= distance(nurbs::controlPoint(surface, i, j), first) <= within; });
+    return isPole;
+}
+
+void MS_close_pole(zq_surface& surface, bool inV, bool atEnd) {
+    qxLinear::Vector middle;
+    atEndOf(surface, inV, atEnd, [&](int i, int j) {
+        middle += qxLinear::Vector(nurbs::controlPoint(surface, i, j).data()) /
+                  directionOf(surface, !inV).cvCount();
+    });
+    atEndOf(surface, inV, atEnd, [&](int i, int j) {
+        double* const cv = surface.cv(i, j);
+        for (int c = 0; c < 3; ++c) cv[c] = middle[c] * surface.weightOf(cv);
+    });
+    zq_boxdel(&surface);
+}
+
 zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t) {
     if (!nurbs::isMesh(surface)) return nullptr;
     const zq_surface::Direction& d = directionOf(*surface, alongV);

@@ -15,6 +15,11 @@ double MS_hull_size(const zq_surface& surface);
 /// False for one that lies in a line or a point all over, such as a line that was moved along itself: u and v run within an angle.
 bool MS_has_area(const zq_surface& surface, double angle = 1e-7);
 
+/// Whether a direction starts or ends in one point: its control points there lie no farther apart. Periodic ones have no end.
+bool MS_has_pole(const zq_surface& surface, bool inV, bool atEnd, double within);
+/// All of these points go to their middle.
+void MS_close_pole(zq_surface& surface, bool inV, bool atEnd);
+
 /// Where the mesh of nodes begins, with one that carries knots alone.
 inline zq_snode* MS_node_first(zq_surface* surface) {
     return startv_node(startu_node(zq_corner_node(surface)));

@@ -18,6 +18,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/surfaces.h"
 
 using nurbs::SurfaceView;
 using qxLinear::Vector;
@@ -84,14 +85,19 @@ nurbs::SurfaceFunction exactOffset(const zq_surface& surface, const Distances& d
     return {surface, makeLine, true};
 }
 
-/// What is left of the smaller radius of curvature at the distance, as a share of it. 0 or less where the offset folds.
-double roomAt(const SurfaceView& view, double u, double v, double distance) {
+/// What is left of the smaller radius of curvature at the distance, as a share of it. 0 or less where the offset folds. Rings round a pole
+/// that are shorter than `point` don't count: patches in corners may bend there as they like, and nobody sees it.
+double roomAt(const zq_surface& surface, const SurfaceView& view, double u, double v, double distance,
+              double point) {
     double d[18];
     if (!nurbs::evaluate(view, u, v, 2, d)) return 1;
     const Vector Pu(d + 3), Pv(d + 6), across = cross(Pu, Pv);
     const double E = Pu.length2(), F = dot(Pu, Pv), G = Pv.length2(), area2 = across.length2();
     constexpr double kPole = 1e-12;
-    if (!(area2 > kPole * (E + G) * (E + G))) return 1;
+    if (!(area2 > kPole * (E + G) * (E + G)) ||
+        std::sqrt(E) * (surface.u.end() - surface.u.start()) < point ||
+        std::sqrt(G) * (surface.v.end() - surface.v.start()) < point)
+        return 1;
     const Vector normal = across / std::sqrt(area2);
     const double L = dot(Vector(d + 9), normal), M = dot(Vector(d + 12), normal),
                  N = dot(Vector(d + 15), normal);
@@ -125,12 +131,17 @@ std::vector<Place> leastOnRings(const std::vector<Place>& places, size_t countIn
     return least;
 }
 
-bool isFolded(const zq_surface& surface, const Distances& distances, std::span<const OffsetPole> poles) {
+bool isFolded(const zq_surface& surface, const Distances& distances, double tolerance,
+              std::span<const OffsetPole> poles) {
     const SurfaceView view(surface);
+    constexpr double kPoint = 4;  // tolerances
+    const auto roomThere = [&](double u, double v) {
+        return roomAt(surface, view, u, v, distances.at(u, v), kPoint * tolerance);
+    };
     const std::vector<double> inU = placesFor(surface.u), inV = placesFor(surface.v);
     std::vector<Place> places;
     for (const double v : inV)
-        for (const double u : inU) places.push_back({roomAt(view, u, v, distances.at(u, v)), u, v});
+        for (const double u : inU) places.push_back({roomThere(u, v), u, v});
 
     // From where there is the least room, downhill to where there is even less.
     // Beside a pole of its own an offset has little in any case, which says nothing about the rest.
@@ -151,7 +162,7 @@ bool isFolded(const zq_surface& surface, const Distances& distances, std::span<c
             for (const auto& [du, dv] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
                 const double u = std::clamp(from.u + du * stepU, surface.u.start(), surface.u.end()),
                              v = std::clamp(from.v + dv * stepV, surface.v.start(), surface.v.end());
-                const double room = roomAt(view, u, v, distances.at(u, v));
+                const double room = roomThere(u, v);
                 if (room < best.room) best = {room, u, v};
             }
             if (best.room < from.room - 1e-3 * std::abs(from.room)) continue;
@@ -237,18 +248,6 @@ OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
     return made;
 }
 
-/// The points along one end. None where the direction has no end.
-std::vector<Vector> endPoints(const zq_surface& surface, bool inV, bool atEnd) {
-    const Direction &d = nurbs::directionOf(surface, inV), &across = nurbs::directionOf(surface, !inV);
-    std::vector<Vector> points;
-    const int row = atEnd ? d.cvCount() - 1 : 0;
-    for (int i = 0; i < across.cvCount() && d.form != ZQ_FORM_PERIODIC; ++i) {
-        const double* const cv = inV ? surface.cv(i, row) : surface.cv(row, i);
-        points.push_back(Vector(cv) / surface.weightOf(cv));
-    }
-    return points;
-}
-
 /// Those that it begins or ends at.
 bool isPoleAt(std::span<const OffsetPole> poles, bool inV, bool atEnd) {
     return std::ranges::any_of(
@@ -269,24 +268,11 @@ ZqOwned<zq_surface> besidePoles(const zq_surface& surface, std::span<const Offse
 /// Poles stay poles, though a fit leaves a tiny hole there: an edge that nobody else has.
 void closePoles(const zq_surface& original, std::span<const OffsetPole> poles, zq_surface& made,
                 double tolerance) {
-    const auto isPole = [](const std::vector<Vector>& points, double within) {
-        return !points.empty() && std::ranges::all_of(points, [&](const Vector& point) {
-            return (point - points[0]).length() <= within;
-        });
-    };
     for (const bool inV : {false, true})
-        for (const bool atEnd : {false, true}) {
-            const std::vector<Vector> points = endPoints(made, inV, atEnd);
-            const bool wasPole = isPole(endPoints(original, inV, atEnd), ZQ_tol_dist);
-            if (!isPoleAt(poles, inV, atEnd) && !(wasPole && isPole(points, tolerance))) continue;
-            const Vector middle =
-                std::accumulate(points.begin(), points.end(), Vector()) / double(points.size());
-            const int row = atEnd ? nurbs::directionOf(made, inV).cvCount() - 1 : 0;
-            for (int i = 0; i < int(points.size()); ++i) {
-                double* const cv = inV ? made.cv(i, row) : made.cv(row, i);
-                for (int c = 0; c < 3; ++c) cv[c] = middle[c] * made.weightOf(cv);
-            }
-        }
+        for (const bool atEnd : {false, true})
+            if (isPoleAt(poles, inV, atEnd) ||
+                (MS_has_pole(original, inV, atEnd, ZQ_tol_dist) && MS_has_pole(made, inV, atEnd, tolerance)))
+                MS_close_pole(made, inV, atEnd);
 }
 
 }  // namespace
@@ -323,7 +309,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
         return std::move(made);
     };
     if (distances.most() == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
-    if (isFolded(*besidePoles(surface, poles), distances, poles)) {
+    if (isFolded(*besidePoles(surface, poles), distances, offset.tolerance, poles)) {
         made.status = OffsetSurface::Folded;
         return made;
     }

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/surfaces.h"
 
@@ -105,7 +106,12 @@ void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDevia
                              {.direction = direction}});
         }
         if (tasks.empty()) continue;
+        // Neighbours on both sides of a pole needn't end in one point.
+        std::vector<SurfaceEdge> poles;
+        for (const SurfaceEdge edge : kEdges)
+            if (MS_has_pole(*surfaces[i], edge.constantV, edge.atEnd, ZQ_tol_dist)) poles.push_back(edge);
         alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
+        for (const SurfaceEdge& pole : poles) MS_close_pole(*surfaces[i], pole.constantV, pole.atEnd);
         if (settle) settle(i, tasks);
     }
 }

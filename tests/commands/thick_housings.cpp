@@ -1,0 +1,79 @@
+// Housings with a bulged roof, rounded all round, that get a thickness.
+#include "application/change.h"
+#include "commands/construction/surface_offset_tool.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "with_bodies.h"
+
+using namespace scene_test;
+
+namespace {
+
+class ThickHousings : public WithBodies {
+ protected:
+    /// Bulged along u and along v, which run from -length to length and from -width to width.
+    static zq_surface* roof(double length, double width) {
+        constexpr double kBulge = 3;
+        zq_surface* const s = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        s->u.knots = s->v.knots = {0, 0, 1, 1};
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1, 2}) {
+                const Place place{(i - 1) * length, (j - 1) * width, kBulge * ((i == 1) + (j == 1))};
+                std::ranges::copy(place, s->cv(i, j));
+            }
+        return s;
+    }
+    /// From an edge of the roof down.
+    void wall(const zq_spline& edge, double deep) {
+        zq_surface* const s = zq_bld_srf(3, 2, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        s->u.knots = {0, 0, 1, 1}, s->v.knots = {0, 1};
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1}) std::copy_n(edge.cv(i), 3, s->cv(i, j)), s->cv(i, j)[2] -= j * deep;
+        show(s);
+    }
+    static double areaOf(const std::vector<Dag_node*>& nodes) {
+        std::vector<zq_face*> faces;
+        for (Dag_node* node : nodes) MO_copy_world_faces(DagNodeInstance(node), faces);
+        double area = 0;
+        for (zq_face* face : faces) area += zq_mp_area_fac(ZqOwned<zq_face>(face).get(), 1e-4);
+        return area;
+    }
+};
+
+/// The patches in their corners have a pole, beside which the rounds of both edges end. In it they bend as they like.
+TEST_F(ThickHousings, AreClosedBodies) {
+    constexpr double kLength = 20, kWidth = 10, kDeep = 10, kRadius = 1.5;
+    zq_surface* const top = roof(kLength, kWidth);
+    show(top);
+    for (const bool v : {false, true})
+        for (const double at : {0., 1.}) {
+            zq_spline* const side = zq_bs_srf_u_v(v, at, top);
+            wall(*side, kDeep);
+            edge(side, kRadius);
+        }
+    for (const double x : {-kLength, kLength})
+        for (const double y : {-kWidth, kWidth}) edge({x, y, 0}, {x, y, -kDeep}, kRadius);
+    run();
+    ASSERT_EQ(round->corners.size(), 4u);
+    for (const auto* rounded : {&round->fillets, &round->corners})
+        faces.insert(faces.end(), rounded->begin(), rounded->end());
+
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
+    made->makesWalls = true;
+    SurfaceOffsetTool& tool = install(std::move(made));
+    const double area = areaOf(faces);
+    for (const double distance : {0.3, -0.3, 1., -1.}) {
+        change(&tool, &SurfaceOffsetTool::distance, distance);
+        MSG_send_update();
+        EXPECT_EQ(tool.command()->status, 0) << distance;
+        std::vector<Dag_node*> all = tool.resultsOn(0);
+        // A body between parallel skins: what their mean area misses is less than the cube of its thickness.
+        const double thick = std::abs(distance), volume = thick * (area + areaOf(all)) / 2;
+        all.insert(all.end(), faces.begin(), faces.end()),
+            all.insert(all.end(), tool.walls.begin(), tool.walls.end());
+        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1.1 * std::pow(thick, 3) + 0.05) << distance;
+    }
+}
+
+}  // namespace
