@@ -1,4 +1,6 @@
 // All that commands are told survives a file, an undo and a copy.
+#include <algorithm>
+
 #include "../scene/shapes.h"
 #include "application/change.h"
 #include "base/linear.h"
@@ -6,6 +8,8 @@
 #include "events/events.h"
 #include "fixture.h"
 #include "geometry/transforms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/value_law.h"
@@ -119,6 +123,19 @@ TEST_F(CommandFields, ComeBackFromFiles) {
     stored.copySettings(*keeper);
     found.copySettings(*again);
     EXPECT_EQ(firstDifference(stored, found), "");
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(CommandFields, KeepShapesThatCanBeUsed) {
+    ZqOwned<zq_spline> curve(scene_test::newSpline());
+    ZqOwned<zq_surface> surface(scene_test::newSurface());
+    std::ranges::reverse(curve->knots), std::ranges::fill(surface->v.knots, 1);
+    change(keeper, &Keeper::curve, std::move(curve)), change(keeper, &Keeper::surface, std::move(surface));
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_TRUE(nurbs::isSound(only()->curve.get())) << "its knots fell";
+    EXPECT_TRUE(nurbs::isSound(only()->surface.get())) << "it had no room";
     VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
 }
