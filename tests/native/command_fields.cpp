@@ -5,6 +5,7 @@
 #include "application/change.h"
 #include "base/linear.h"
 #include "commands/commands.h"
+#include "commands/drawn_sources.h"
 #include "events/events.h"
 #include "fixture.h"
 #include "geometry/transforms.h"
@@ -161,6 +162,14 @@ TEST_F(CommandFields, AreUndoneAndCopied) {
         << "the same once more is no change";
     EXPECT_TRUE(change(keeper, &Keeper::law, lawOf({2, NAN})));
     EXPECT_EQ(keeper->law.samples[1].value, 0) << "what is no number never gets in";
+}
+
+TEST(NumberedSources, StartAnewWhereADamagedFileHasLostSome) {
+    for (const std::vector<uint64_t>& numbers : {std::vector<uint64_t>{7}, {}}) {
+        NumberedSources read{DrawnSources(3), numbers};
+        read.nameAfterRead({});
+        EXPECT_EQ(read.sources.size(), read.numbers.size());
+    }
 }
 
 }  // namespace
