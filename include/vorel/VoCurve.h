@@ -139,7 +139,8 @@ class VOREL_API VoCurve : public VoObject {
     // tells the range of the parameter. Below instances the world's is the place of the first one: see
     // VoDagNode::affectedTransformationMatrix for the others.
 
-    /// The point at a parameter, and the first derivative. Either may be null. Beyond its ends a curve goes on as nobody drew it.
+    /// The point at a parameter, and the first derivative. Either may be null. Beyond its ends a curve goes on as nobody drew it;
+    /// kFailure where that is further than a number tells.
     VoStatusCode eval(double t, bool worldSpace, double P[3], double dP[3]) const;
     /// The point at a length from the start, and its parameter. Those of the nearer end where the curve isn't that long.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;

@@ -132,7 +132,8 @@ class VOREL_API VoSurface : public VoObject {
     // first one: see VoDagNode::affectedTransformationMatrix for the others.
 
     /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask for what lies
-    /// before the parameter. kFailure where it has no normal and one is asked for. Beyond its borders it goes on as nobody drew it.
+    /// before the parameter. kFailure where it has no normal and one is asked for. Beyond its borders it goes on as nobody drew it;
+    /// kFailure where that is further than a number tells.
     VoStatusCode eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
                       double N[3], bool sideU = false, bool sideV = false) const;
     /// Of what the trims leave. kInvalidArgument unless the tolerance is above 0; the result is right within 0.001

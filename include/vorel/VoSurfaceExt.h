@@ -130,7 +130,7 @@ class VOREL_API VoSurfaceExt {
     static VoStatusCode raiseDegree(VoSurface* surface, int direction, int degree);
     static VoStatusCode fixNegativeWeights(VoSurface* surface, bool all);
     /// So many even spans: 0 for the present ones, below 0 for as many as the tolerance needs. kFailure, and no change, when the result
-    /// would be further off. A degree below 1 stays what it is.
+    /// would be further off, or have more than a million patches. A degree below 1 stays what it is.
     ///
     /// Of degree 1 with measured points as vertices, a surface is fitted through them so: examples/fit_points.cpp. The points have to be
     /// about twice as many as the vertices of the result in each direction. With fewer, the flat pieces between them count as its shape.

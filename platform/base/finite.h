@@ -15,6 +15,11 @@ template <class Number>
 bool areFinite(const Number* numbers, size_t count) {
     return numbers && std::all_of(numbers, numbers + count, [](Number each) { return std::isfinite(each); });
 }
+/// Places far below what a double holds: products of three lengths between them are numbers, too.
+template <class Numbers>
+bool arePlaces(const Numbers& numbers) {
+    return std::ranges::all_of(numbers, [](double each) { return std::abs(each) <= 1e100; });
+}
 /// A number of parts or a place in a row, without what follows the point. What int can't hold is the last, and no number the first.
 inline int wholeWithin(double number, int first, int last) {
     if (!(number > first)) return first;

@@ -1,8 +1,10 @@
 #include "nurbs/packets.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
@@ -440,13 +442,29 @@ void writeInside(ioWriteContext& io, const zq_spline& spline) {
 void writeInside(ioWriteContext& io, const zq_surface& surface) {
     write(io, surface);
 }
+
+namespace {
+
+/// Whoever keeps a shape for himself works with it without asking whether its knots fall, or leave it no room: such become even ones.
+template <class Knots>
+void mendKnots(Knots& along) {
+    const bool hasRoom = along.spans == 0 || along.start() < along.end();
+    if (hasRoom && qx::areFinite(along.knots) && std::ranges::is_sorted(along.knots)) return;
+    for (int i = 0; i < static_cast<int>(along.knots.size()); ++i)
+        along.knots[i] = std::clamp(i - (along.degree - 1), 0, along.spans);
+}
+
+}  // namespace
+
 void readInside(ioReadContext& io, zq_spline& spline) {
     fields(io, spline);
-    if (!isSound(spline)) io.rejectPacket();
+    if (!isSound(spline)) return io.rejectPacket();
+    mendKnots(spline);
 }
 void readInside(ioReadContext& io, zq_surface& surface) {
     fields(io, surface);
-    if (!isSound(surface)) io.rejectPacket();
+    if (!isSound(surface)) return io.rejectPacket();
+    mendKnots(surface.u), mendKnots(surface.v);
 }
 
 void registerPackets(ioPacketRegistry& registry, ReadInterface* interface) {

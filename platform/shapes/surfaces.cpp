@@ -129,6 +129,7 @@ int MS_raise_degree_V(zq_surface* surface, int degree) {
 namespace {
 
 constexpr int kMostSpans = 256;
+constexpr double kMostPatches = 1e6;  ///< that somebody can ask for
 
 using Direction = zq_surface::Direction;
 using Layout = Direction (*)(const Direction& own, nurbs::EvenSpans even);
@@ -220,6 +221,7 @@ int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int d
         kinds[d] = {degrees[d], std::max(1, given[d])};
         grows[d] = given[d] < 1;
     }
+    if (double(kinds[0].spans) * kinds[1].spans > kMostPatches) return -1;
     ZqOwned<zq_surface> made = nearest(*surface, nurbs::spacedEvenly, kinds, grows, tolerance);
     if (!made && (grows[0] || grows[1])) made = nearest(*surface, withJoints, kinds, grows, tolerance);
     if (!made) return -1;

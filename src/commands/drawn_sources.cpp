@@ -175,8 +175,10 @@ void NumberedSources::follow(const DrawnSources& now) {
     *this = std::move(next);
 }
 void NumberedSources::nameAfterRead(const DrawnSources& now) {
-    if (numbers.empty()) return follow(now);
-    MO_name_sources(now, sources);
+    if (!numbers.empty()) MO_name_sources(now, sources);
+    if (!numbers.empty() && numbers.size() == sources.size()) return;
+    *this = {};  // a damaged file has lost some
+    follow(now);
 }
 uint64_t NumberedSources::numberOf(const DrawnSource& source) const {
     for (size_t i = 0; i < sources.size(); ++i)

@@ -142,6 +142,13 @@ TEST_F(Corners, ShortenWhatTheyHaveTrimmed) {
     }
 }
 
+/// Programs may give surfaces knots that fall.
+TEST_F(Corners, FailWhereAFilletHasNoPoints) {
+    CornerBlend& corner = close(CornerBlend::Trim::Shorten, EndTrim::None);
+    std::ranges::reverse(DAG_get_zq_surface(fillets[0]->surfaces[0])->v.knots);
+    EXPECT_NE(MO_cmd_execute(corner.command()), 0);
+}
+
 /// Where another fillet changes, the corner shortens this one anew: what was cut off that stays away.
 TEST_F(Corners, LeaveTrimsOfWhatTheyShorten) {
     close(CornerBlend::Trim::Shorten, EndTrim::None);

@@ -1,11 +1,16 @@
 // All that commands are told survives a file, an undo and a copy.
+#include <algorithm>
+
 #include "../scene/shapes.h"
 #include "application/change.h"
 #include "base/linear.h"
 #include "commands/commands.h"
+#include "commands/drawn_sources.h"
 #include "events/events.h"
 #include "fixture.h"
 #include "geometry/transforms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/value_law.h"
@@ -123,6 +128,19 @@ TEST_F(CommandFields, ComeBackFromFiles) {
     VO_setUniverse(scene);
 }
 
+TEST_F(CommandFields, KeepShapesThatCanBeUsed) {
+    ZqOwned<zq_spline> curve(scene_test::newSpline());
+    ZqOwned<zq_surface> surface(scene_test::newSurface());
+    std::ranges::reverse(curve->knots), std::ranges::fill(surface->v.knots, 1);
+    change(keeper, &Keeper::curve, std::move(curve)), change(keeper, &Keeper::surface, std::move(surface));
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_TRUE(nurbs::isSound(only()->curve.get())) << "its knots fell";
+    EXPECT_TRUE(nurbs::isSound(only()->surface.get())) << "it had no room";
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
 TEST_F(CommandFields, AreUndoneAndCopied) {
     const Keeper before = *keeper;
     qxUndo::Manager& steps = *qxUndo::getInstalledManager();
@@ -144,6 +162,14 @@ TEST_F(CommandFields, AreUndoneAndCopied) {
         << "the same once more is no change";
     EXPECT_TRUE(change(keeper, &Keeper::law, lawOf({2, NAN})));
     EXPECT_EQ(keeper->law.samples[1].value, 0) << "what is no number never gets in";
+}
+
+TEST(NumberedSources, StartAnewWhereADamagedFileHasLostSome) {
+    for (const std::vector<uint64_t>& numbers : {std::vector<uint64_t>{7}, {}}) {
+        NumberedSources read{DrawnSources(3), numbers};
+        read.nameAfterRead({});
+        EXPECT_EQ(read.sources.size(), read.numbers.size());
+    }
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ bool isSound(const zq_spline* s) {
     if (s->knots.size() != static_cast<size_t>(s->knotCount())) return false;
     if (s->cvs.size() != static_cast<size_t>(s->cvCount()) * s->stride()) return false;
     return qx::areFinite(s->knots) && std::is_sorted(s->knots.begin(), s->knots.end()) &&
-           s->start() < s->end() && qx::areFinite(s->cvs);
+           s->start() < s->end() && qx::arePlaces(s->cvs);
 }
 
 Polygon polygonOf(const zq_spline& s) {

@@ -44,7 +44,7 @@ class FunctionSearch {
     FunctionSearch(const FittedFunction& f, double tolerance, int mostSpans)
         : m_f(f),
           m_tolerance(tolerance),
-          m_mostSpans(mostSpans),
+          m_mostSpans(std::min(mostSpans, 1 << 20)),  // multiples of it have to be numbers, too
           m_degree(f.degree),
           m_size(f.size),
           m_breaks(breaksOf(f, tolerance)) {

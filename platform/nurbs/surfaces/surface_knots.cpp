@@ -45,7 +45,7 @@ bool isMesh(const zq_surface* s) {
 }
 
 bool isSound(const zq_surface* s) {
-    return isMesh(s) && qx::areFinite(s->cvs);
+    return isMesh(s) && qx::arePlaces(s->cvs);
 }
 
 }  // namespace nurbs

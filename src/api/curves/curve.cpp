@@ -66,6 +66,10 @@ VoStatusCode VoCurve::take(zq_spline* spline, Attributes* attributes) {
     if (!spline) return kNotCreated;
     DAG_prepare_zq_spline(spline);
     MO_attach_attribute(spline, attributes);
+    if (!qx::arePlaces(spline->cvs)) {
+        zq_delete(&spline);
+        return kInvalidArgument;
+    }
     Spline_surface* record = DAG_new_free_record(spline);
     freeOwnRecord();
     if (setData(record)) return kSuccess;

@@ -12,6 +12,7 @@
 #include "api/core/messages/updates.h"
 #include "api/curves/kernel_objects.h"
 #include "api/curves/numbers.h"
+#include "base/finite.h"
 #include "base/linear.h"
 #include "events/events.h"
 #include "files/translation/linearize.h"
@@ -100,6 +101,10 @@ VoCurve* newCurve(zq_spline* spline, Attributes* attributes = nullptr) {
     if (!spline) return nullptr;
     DAG_prepare_zq_spline(spline);
     MO_attach_attribute(spline, attributes);
+    if (!qx::arePlaces(spline->cvs)) {
+        zq_delete(&spline);
+        return nullptr;
+    }
     Spline_surface* record = DAG_new_free_record(spline);
     VoCurve* curve = VoFriend::constructCurve(record);
     if (!curve) DAG_free_spline_surface(nullptr, record);

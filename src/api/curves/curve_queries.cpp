@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/core/records/drawn_parts.h"
 #include "api/curves/splines.h"
+#include "base/finite.h"
 #include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
@@ -202,6 +203,8 @@ VoStatusCode VoCurve::eval(double t, bool worldSpace, double P[3], double dP[3])
     const zq_spline* spline = splineOf(this);
     if (!spline) return kInvalidWrapper;
     if (zq_eval1_1(t, spline, P, dP) != 0) return kFailure;
+    for (const double* found : {P, dP})
+        if (found && !qx::areFinite(found, 3)) return kFailure;
     if (!worldSpace) return kSuccess;
     const auto matrix = MO_global_affine(VoFriend::getCurveDagNode(this), true);
     if (P) std::copy_n((qxLinear::Point(P) * matrix).data(), 3, P);

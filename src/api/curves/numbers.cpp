@@ -48,7 +48,7 @@ bool areAscending(const double* knots, int count) {
 }
 
 bool isSound(const double point[4]) {
-    return point[3] > ZQ_tol_dist && qx::areFinite(point, 4);
+    return point[3] > ZQ_tol_dist && qx::arePlaces(std::span(point, 4));
 }
 bool areSound(std::span<const double[4]> points) {
     return std::ranges::all_of(points, isSound);
@@ -76,8 +76,8 @@ std::vector<double> allKnots(const double* editKnots, int degree, int spans, boo
 
 int SplineNumbers::check(const Errors& errors) const {
     if (!knots || !points) return errors.missing;
+    if (degree < 0 || pointCount <= (form == kPeriodic ? 0 : degree)) return errors.spans;
     const int n = spans();
-    if (n <= 0) return errors.spans;
     if (knotCount != n + 1) return errors.knotCount;
     if (!areAscending(knots, knotCount)) return errors.descending;
     const std::span<const double[4]> rows(points, pointCount);
@@ -112,9 +112,8 @@ zq_spline* SplineNumbers::make() const {
 
 int FullSplineNumbers::check() const {
     if (!knots || !points) return 14016;
-    const int n = pointCount - degree;
-    if (n <= 0 || degree < 0) return 14017;
-    const int last = pointCount + degree;
+    if (degree < 0 || pointCount <= degree) return 14017;
+    const int n = pointCount - degree, last = pointCount + degree;
     if (!areAscending(knots, last + 1)) return 14018;
 
     const auto step = [this](int i) { return knots[i + 1] - knots[i]; };

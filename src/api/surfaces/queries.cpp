@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/finite.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -146,6 +147,8 @@ VoStatusCode evaluate(const zq_surface* surface, double u, double v, const Dag_n
     const int status = N || side != ZQ_AFTER ? zq_eval2_1normal(u, v, surface, side, P, Pu, Pv, N)
                                              : zq_eval2_1(u, v, surface, P, Pu, Pv);
     if (status != 0) return kFailure;
+    for (const double* found : {P, Pu, Pv, N})
+        if (found && !qx::areFinite(found, 3)) return kFailure;
     if (!world) return kSuccess;
     const VoTM matrix = worldMatrix(world);
     if (P) matrix.transPoint(P[0], P[1], P[2]);

@@ -4,6 +4,7 @@
 
 #include "api/core/friend.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/linear/points.h"
 #include "commands/directions.h"
 #include "commands/moved_results.h"
@@ -23,6 +24,10 @@ namespace api {
 
 Spline_surface* newSurfaceRecord(zq_surface* surface) {
     if (!surface) return nullptr;
+    if (!qx::arePlaces(surface->cvs)) {
+        zq_delete(&surface);
+        return nullptr;
+    }
     DAG_prepare_zq_surface(surface);
     return DAG_new_free_record(surface);
 }

@@ -19,6 +19,7 @@ namespace {
 
 bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
     const ZqOwned<zq_spline> first(zq_bs_srf_e(&a, edge)), second(zq_bs_srf_e(&b, edge));
+    if (!first || !second) return false;  // its knots fall
     const auto at = [](const zq_spline& curve, double share) {
         return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
     };

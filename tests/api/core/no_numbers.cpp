@@ -54,4 +54,23 @@ TEST_F(Nodes, TakeNumbersOnly) {
     }
 }
 
+TEST_F(Nodes, TakeNoShapesWithoutLengths) {
+    constexpr double kFar = 1e200;
+    const double o[] = {0, 0, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0}, far[] = {kFar, 0, 0};
+    const double knots[] = {0, 1}, ends[][4] = {{0, 0, 0, 1}, {kFar, 0, 0, 1}};
+    VoCurve arc;
+    VoSurface sphere;
+    EXPECT_EQ(arc.createPoint(far), kInvalidArgument);
+    EXPECT_EQ(arc.create(1, kOpen, 2, knots, 2, ends), kInvalidArgument);
+    EXPECT_EQ(sphere.createSphere(o, kFar), kFailure);
+
+    ASSERT_EQ(arc.createArc(x, o, y, false), kSuccess);
+    ASSERT_EQ(sphere.createSphere(o, 1), kSuccess);
+    double P[3];
+    EXPECT_EQ(arc.eval(kFar, false, P, nullptr), kFailure) << "it has no point so far beyond its ends";
+    EXPECT_EQ(sphere.eval(0, kFar, false, P, nullptr, nullptr, nullptr), kFailure);
+    arc.deleteObject();
+    sphere.deleteObject();
+}
+
 }  // namespace

@@ -1,4 +1,5 @@
 // Every way in which the operations of curves fail with an error of their own.
+#include <climits>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -67,6 +68,7 @@ TEST_F(CurveErrors, OfMakingCurves) {
         {14004, kInvalidArgument, [&] { return c.create(3, kOpen, 3, nullptr, 5, kPoints); }},
         {14004, kInvalidArgument, [&] { return c.create(3, kOpen, 3, kKnots, 5, nullptr); }},
         {14005, kInvalidArgument, [&] { return c.create(3, kOpen, 3, kKnots, 3, kPoints); }},
+        {14005, kInvalidArgument, [&] { return c.create(-5, kOpen, 3, kKnots, 5, kPoints); }},
         {14006, kInvalidArgument, [&] { return c.create(3, kPeriodic, 3, kKnots, 5, kPoints); }},
         {14007, kInvalidArgument, [&] { return c.create(3, kOpen, 3, kFalling, 5, kPoints); }},
         {14007, kInvalidArgument, [&] { return c.create(3, kOpen, 3, kUndefined, 5, kPoints); }},
@@ -83,6 +85,7 @@ TEST_F(CurveErrors, OfMakingCurves) {
         {14015, kInvalidArgument, [&] { return face.create(3, kOpen, all, 5, kPoints); }},
         {14016, kInvalidArgument, [&] { return c.create(3, kOpen, nullptr, 5, kPoints); }},
         {14017, kInvalidArgument, [&] { return c.create(5, kOpen, all, 5, kPoints); }},
+        {14017, kInvalidArgument, [&] { return c.create(INT_MAX, kOpen, all, INT_MIN, kPoints); }},
         {14018, kInvalidArgument, [&] { return c.create(3, kOpen, down, 5, kPoints); }},
         {14019, kInvalidArgument, [&] { return c.create(3, kOpen, loosely, 5, kPoints); }},
         {14020, kInvalidArgument, [&] { return c.create(3, kPeriodic, uneven, 5, kPoints); }},

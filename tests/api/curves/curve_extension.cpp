@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <climits>
+
 #include "../../nurbs/fixtures.h"
 #include "../curve_fixture.h"
 #include "nurbs/build.h"
@@ -62,6 +64,7 @@ TEST_F(CurveExtension, ChangesInTheSceneCanBeUndone) {
     // What fails changes nothing
     EXPECT_EQ(Ext::curvatureRebuild(&curve, 3, 1, 1e-9, 0, 0), kFailure);
     EXPECT_EQ(Ext::getSplinePtr(&curve)->cvs, before->cvs);
+    EXPECT_EQ(Ext::curvatureRebuild(&curve, 3, INT_MAX, 1e-4, 0, 0), kSuccess);
 }
 
 TEST_F(CurveExtension, TheShapeStaysThroughRepairs) {

@@ -252,6 +252,7 @@ TEST_F(ToldAndKept, ResultsAreNearEnoughOrNone) {
     VoSurface rough;
     ASSERT_EQ(rough.create(1, 1, kOpen, kOpen, 10, 10, knots, knots, 10, 10, points), kSuccess);
     EXPECT_EQ(VoSurfaceExt::rebuildNonRational(&rough, 3, 3, 0.01, 2, 2), kFailure);
+    EXPECT_EQ(VoSurfaceExt::rebuildNonRational(&rough, 3, 3, 0.01, INT_MAX, -1), kFailure);
     EXPECT_EQ(rough.uNumberOfCVs(), 10) << "nothing has changed";
     EXPECT_EQ(VoSurfaceExt::rebuildNonRational(&rough, 3, 3, 10, 2, 2), kSuccess);
 
