@@ -361,6 +361,30 @@ TEST_F(WindowsInPieces, MayHaveACornerInCommonOverTheBorder) {
     }
 }
 
+/// One of its sides leads from corner to corner of the other, and would close half of that. It belongs to those that it was picked with.
+TEST_F(WindowsInPieces, MayBeReplacedBesideCornersOfAnother) {
+    constexpr double k = 2 * kHalf;
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        const auto boxOf = [](double size, bool isBack) {
+            const double x = isBack ? -size : size, y = x;
+            return std::vector{line({{x, size, 0}, {-x, size, 0}}), line({{-size, y, 0}, {-size, -y, 0}}),
+                               line({{-x, -size, 0}, {x, -size, 0}}), line({{size, -y, 0}, {size, y, 0}})};
+        };
+        std::vector<Dag_node*> box = boxOf(kHalf, true),
+                               diamond{line({{0, -k, 0}, {k, 0, 0}}), line({{k, 0, 0}, {0, k, 0}}),
+                                       line({{0, k, 0}, {-k, 0, 0}}), line({{-k, 0, 0}, {0, -k, 0}})};
+        draw(box, {3, 1}, areWalls);
+        draw(diamond, {1 + k, 1}, areWalls);
+        const std::pair<double, double> inside[] = {{3 / kWidth, 0.5}, {(1 + k) / kWidth, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        moveAll(box, {1, 1});
+        replaceOneByOne(box, boxOf(k, false), {1, 1}, areWalls);
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k - k * k, 1e-3);
+    }
+}
+
 /// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.
 TEST_F(WindowsInPieces, MayHaveASideInCommon) {
     constexpr double k = kHalf;

@@ -216,6 +216,21 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
     }
 }
 
+/// Of several windows, the pieces of each. None where there is one, or nobody has picked any.
+std::vector<std::set<const MO_Curve_on_Surface*>> pickedTogether(const Pieces& all) {
+    std::vector<const trim_selector*> picks;
+    std::vector<std::set<const MO_Curve_on_Surface*>> groups;
+    for (const Piece& piece : all) {
+        const trim_selector* const pick = MO_trim_picked_within(piece.curve);
+        if (!pick) continue;
+        const size_t number = size_t(std::ranges::find(picks, pick) - picks.begin());
+        if (number == picks.size()) picks.push_back(pick), groups.emplace_back();
+        groups[number].insert(piece.curve);
+    }
+    if (groups.size() < 2) groups.clear();
+    return groups;
+}
+
 /// They close something together.
 struct Window {
     Pieces pieces;
@@ -224,7 +239,8 @@ struct Window {
 };
 
 /// Rings, which may have corners in common, and then the rest. Where windows lie side by side, their sides would close others, too: those
-/// that have closed one do so again, and then those that haven't yet. Only what still lies open may go along a neighbour's side.
+/// that were picked together come first, then those that have closed one, and those that haven't yet. Only what still lies open may go along
+/// a neighbour's side.
 std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     std::vector<Window> windows;
     std::unordered_map<const MO_Curve_on_Surface*, const Piece*> pieceOf;
@@ -245,11 +261,20 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
                 window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
         }
     };
-    takeRings(
-        MO_rings_of_pieces(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; })));
+    const auto hasClosedOne = [&](const auto* curve) {
+        return isOpen(curve) && curve->flags & COS_WINDOW_PIECE;
+    };
+    const auto isToTurn = [&](const auto* curve) { return isOpen(curve) && mayTurn(curve); };
+    for (const auto& picked : pickedTogether(all)) {
+        const auto ofThese = [&](const auto& isMeant) {
+            return curvesWhere([&](const auto* curve) { return picked.contains(curve) && isMeant(curve); });
+        };
+        takeRings(MO_rings_of_pieces(ofThese(hasClosedOne)));
+        takeRings(MO_rings_of_turned_pieces(ofThese(isToTurn)), true);
+    }
+    takeRings(MO_rings_of_pieces(curvesWhere(hasClosedOne), curvesWhere(std::not_fn(isOpen))));
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen)));
-    auto turned = MO_rings_of_turned_pieces(
-        curvesWhere([&](const auto* curve) { return isOpen(curve) && mayTurn(curve); }));
+    auto turned = MO_rings_of_turned_pieces(curvesWhere(isToTurn));
     std::erase_if(turned, std::not_fn(areOfOneWindow));
     takeRings(turned, true);
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen))));
