@@ -333,6 +333,30 @@ TEST_F(WindowsInPieces, MayBeReplacedOverTheBorder) {
     }
 }
 
+/// Its other pieces are known by then to enclose what lies around them. They learn better also where others were cut out after them.
+TEST_F(WindowsInPieces, MayBeReplacedTheOtherWayRoundOverTheBorder) {
+    constexpr double k = kHalf;
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        std::vector<Dag_node*> window{line({{k, 0, 0}, {0, -k, 0}}), line({{0, k, 0}, {k, 0, 0}}),
+                                      line({{-k, 0, 0}, {0, k, 0}}), line({{0, -k, 0}, {-k, 0, 0}})},
+            other = piecesOf(Ring);
+        draw(window, {2, 1}, areWalls);
+        draw(other, {3, 1}, false);
+        for (const double at : {2., 3.}) {
+            const std::pair<double, double> inside[] = {{at / kWidth, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        }
+        moveAll(window, {0, 1});
+        replaceOneByOne(window,
+                        {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, -k, 0}, {k, k, 0}}),
+                         line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})},
+                        {0, 1}, areWalls);
+        EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * k - M_PI * k * k, 1e-3);
+    }
+}
+
 /// Four sides end there, and each goes on as one of the others.
 TEST_F(WindowsInPieces, MayHaveACornerInCommonOverTheBorder) {
     constexpr double k = 0.45, y = kHeight - k / 3, x = kWidth - k / 3 - k;

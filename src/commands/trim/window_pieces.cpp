@@ -211,7 +211,9 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
             const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
             const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
             const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
-            if (isTurned && MO_cos_is_trim_boundary(curve)) MO_trim_cmd_ensure(curve->surfaceNode);
+            if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
+            if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
+                trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
         }
     }
 }
