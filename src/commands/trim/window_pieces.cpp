@@ -79,11 +79,16 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
 }
 
+bool isOfWall(const MO_Curve_on_Surface* curve) {
+    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    return drawer && drawer->row.number == Intersect::kNumber;
+}
+
 /// The window may tell another side than was known. A wall through several plates has one for all of them.
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
+    if (!isOfWall(curve)) return curve->flags & COS_WINDOW_PIECE;
     const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return curve->flags & COS_WINDOW_PIECE;
     return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
 }
 
@@ -93,8 +98,8 @@ bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     const CosSides before = MO_cos_sides(curve);
     if (inside == CosInside::Unknown || before.inside != MO_other_side(inside)) return false;
     MO_cos_set_sides(curve, {inside, before.wall});
+    if (!isOfWall(curve)) return true;
     auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
     return true;
@@ -178,11 +183,12 @@ bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface
     return isLeft && isRight && areOfOneWindow(curves);
 }
 
-/// Nobody has picked anything beside them yet. Walls have their side behind them, wherever that is.
-bool areNew(const Pieces& all, const MC_Chain& chain) {
-    return std::ranges::none_of(chain, [&](const MC_Link& link) {
+/// Walls have their side behind them, wherever that is, and nobody has picked anything beside these yet.
+bool areNewWalls(const Pieces& all, const MC_Chain& chain) {
+    return std::ranges::all_of(chain, [&](const MC_Link& link) {
         const MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
-        return curve->flags & COS_WINDOW_PIECE || MO_cos_is_trim_boundary(curve);
+        return isOfWall(curve) && mayTurn(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
+               !MO_cos_is_trim_boundary(curve);
     });
 }
 
@@ -201,9 +207,9 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
         std::optional<nurbs::UvPoint> way;
         for (const MC_Link& link : chain)
             turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, onSurface, way);
-        const bool isBay = std::abs(turn) >= kBay, areTheyNew = areNew(all, chain);
-        if (!isBay && !(areTheyNew && std::abs(turn) >= kCorner)) continue;
-        const bool isToTurn = areTheyNew || areSomeTurned(all, chain, onSurface);
+        const bool isBay = std::abs(turn) >= kBay, areNew = areNewWalls(all, chain);
+        if (!isBay && !(areNew && std::abs(turn) >= kCorner)) continue;
+        const bool isToTurn = areNew || areSomeTurned(all, chain, onSurface);
         for (const MC_Link& link : chain) {
             MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
             const CosInside inside = (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right;
