@@ -594,6 +594,25 @@ TEST_F(WindowsInPieces, MayLieSideBySide) {
             }
 }
 
+/// Their panel is moved until its border runs through one of them, and back.
+TEST_F(WindowsInPieces, MayTouchWhileTheirPanelMoves) {
+    constexpr double k = kHalf;
+    lay(false);
+    for (const double x : {1., 1 + 2 * k}) {
+        std::vector<Dag_node*> box{line({{k, -k, 0}, {-k, -k, 0}}), line({{k, k, 0}, {k, -k, 0}}),
+                                   line({{-k, k, 0}, {k, k, 0}}), line({{-k, -k, 0}, {-k, k, 0}})};
+        draw(box, {x, 1}, false);
+    }
+    for (const double x : {1., 1 + 2 * k}) {
+        const std::pair<double, double> inside[] = {{x / kWidth, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+    }
+    for (const double x : {1., 0.}) {
+        moveAll({ground}, {x, 0});
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k * (x > 0 ? 1.5 : 2), 1e-3) << x;
+    }
+}
+
 /// Each a ring of its own, cut out in one go. While one lies beyond the border, or its side along that, the other stays cut.
 TEST_F(WindowsInPieces, MayShareASideWithWhatLeaves) {
     constexpr double k = kHalf;

@@ -236,7 +236,7 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
     }
 }
 
-/// Of several windows, the pieces of each. None where there is one, or nobody has picked any.
+/// The pieces of each window that somebody has picked.
 std::vector<std::set<const MO_Curve_on_Surface*>> pickedTogether(const Pieces& all) {
     std::vector<const trim_selector*> picks;
     std::vector<std::set<const MO_Curve_on_Surface*>> groups;
@@ -247,7 +247,6 @@ std::vector<std::set<const MO_Curve_on_Surface*>> pickedTogether(const Pieces& a
         if (number == picks.size()) picks.push_back(pick), groups.emplace_back();
         groups[number].insert(piece.curve);
     }
-    if (groups.size() < 2) groups.clear();
     return groups;
 }
 
@@ -259,8 +258,8 @@ struct Window {
 };
 
 /// Rings, which may have corners in common, and then the rest. Where windows lie side by side, their sides would close others, too: those
-/// that were picked together come first, then those that have closed one, and those that haven't yet. Only what still lies open may go along
-/// a neighbour's side.
+/// that have closed one do so again, and then those that haven't yet. Only what still lies open may go along a neighbour's side. Where one
+/// would be closed by pieces of several, those that were picked together come first.
 std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     std::vector<Window> windows;
     std::unordered_map<const MO_Curve_on_Surface*, const Piece*> pieceOf;
@@ -285,13 +284,15 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
         return isOpen(curve) && curve->flags & COS_WINDOW_PIECE;
     };
     const auto isToTurn = [&](const auto* curve) { return isOpen(curve) && mayTurn(curve); };
-    for (const auto& picked : pickedTogether(all)) {
-        const auto ofThese = [&](const auto& isMeant) {
-            return curvesWhere([&](const auto* curve) { return picked.contains(curve) && isMeant(curve); });
-        };
-        takeRings(MO_rings_of_pieces(ofThese(hasClosedOne)));
-        takeRings(MO_rings_of_turned_pieces(ofThese(isToTurn)), true);
-    }
+    if (!std::ranges::all_of(MO_rings_of_pieces(curvesWhere(hasClosedOne)), areOfOneWindow))
+        for (const auto& picked : pickedTogether(all)) {
+            const auto ofThese = [&](const auto& isMeant) {
+                return curvesWhere(
+                    [&](const auto* curve) { return picked.contains(curve) && isMeant(curve); });
+            };
+            takeRings(MO_rings_of_pieces(ofThese(hasClosedOne)));
+            takeRings(MO_rings_of_turned_pieces(ofThese(isToTurn)), true);
+        }
     takeRings(MO_rings_of_pieces(curvesWhere(hasClosedOne), curvesWhere(std::not_fn(isOpen))));
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen)));
     auto turned = MO_rings_of_turned_pieces(curvesWhere(isToTurn));
