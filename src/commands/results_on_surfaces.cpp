@@ -49,6 +49,12 @@ bool letComeBackToTrims(size_t count, const CurveOutputs& outputs) {
     return areAny;
 }
 
+/// Whoever has cut along the other one, has cut along this one, too.
+void joinTrimOf(const MO_Curve_on_Surface& other, MO_Curve_on_Surface* curve) {
+    DAG_let_curve_join_trim(curve, other.trimStage);
+    curve->flags |= other.flags & COS_USERS_TRIM;
+}
+
 /// These are new. Over the silhouette of a tube both walls are one, and a trim needs the curves of both.
 void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
                            std::vector<MO_Curve_on_Surface*> open) {
@@ -61,7 +67,7 @@ void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
                        MO_go_on_as_each_other(ground, *its->spline, *curve->spline);
             });
             if (other == outputs.end()) return false;
-            DAG_let_curve_join_trim(curve, (*other)->trimStage);
+            joinTrimOf(**other, curve);
             return isChanging = true;
         });
 }
@@ -287,7 +293,7 @@ void DrawingOn::joinTrim(size_t i) {
         if (!bounds(before)) before = boundOfItsInput(i);
     }
     if (bounds(before))
-        DAG_let_curve_join_trim(m_outputs[i], before->trimStage);
+        joinTrimOf(*before, m_outputs[i]);
     else
         m_open.push_back(m_outputs[i]);
 }

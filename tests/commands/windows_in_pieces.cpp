@@ -10,6 +10,7 @@
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 
 using namespace scene_test;
@@ -264,6 +265,84 @@ TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
         }
 }
 
+/// Walls have their side behind them, and only the whole window tells which one it encloses: half of a box or diamond has to do so first.
+TEST_F(WindowsInPieces, MayBeCutOverTheBorderFirst) {
+    constexpr double k = kHalf;
+    for (const bool isDiamond : {false, true})
+        for (const unsigned turned : {0u, 5u, 15u}) {
+            SCOPED_TRACE(testing::Message() << "diamond " << isDiamond << ", turned " << turned);
+            lay(false);
+            const std::array<double, 3> boxes[] = {{-k, -k, 0}, {k, -k, 0}, {k, k, 0}, {-k, k, 0}},
+                                        diamonds[] = {{0, -k, 0}, {k, 0, 0}, {0, k, 0}, {-k, 0, 0}};
+            std::vector<Dag_node*> window;
+            for (unsigned i = 0; i < 4; ++i) {
+                std::array<double, 3> from = (isDiamond ? diamonds : boxes)[i],
+                                      to = (isDiamond ? diamonds : boxes)[(i + 1) % 4];
+                if (turned >> i & 1) std::swap(from, to);
+                window.push_back(line({from, to}));
+            }
+            draw(window, {kWidth, 1}, true);
+            const std::pair<double, double> inside[] = {{1 - 0.1 * k / kWidth, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+            const double size = isDiamond ? 2 * k * k : 4 * k * k;
+            EXPECT_NEAR(area(), kWidth * kHeight - size / 2, 1e-3);
+            moveAll(window, {1, 1});
+            EXPECT_NEAR(area(), kWidth * kHeight - size, 1e-3);
+        }
+}
+
+/// Parameters may be angles one way and lengths the other.
+TEST_F(WindowsInPieces, AreTheSameInAnyParameters) {
+    constexpr double k = kHalf;
+    for (const double range : {1e-3, 1e3})
+        for (const bool areWalls : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "range " << range << ", walls " << areWalls);
+            lay(false);
+            for (double& knot : DAG_get_zq_surface(ground)->v.knots) knot *= range;
+            std::vector<Dag_node*> window{line({{k, 0, 0}, {0, k, 0}}), line({{0, k, 0}, {-k, 0, 0}}),
+                                          line({{-k, 0, 0}, {0, -k, 0}}), line({{0, -k, 0}, {k, 0, 0}})};
+            draw(window, {1, 1}, areWalls);
+            const std::pair<double, double> inside[] = {{1 / kWidth, 0.5 * range}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+            for (const double x : {kWidth, 2., 0.}) {
+                moveAll(window, {x, 1}, true);
+                EXPECT_NEAR(area(), kWidth * kHeight - (x == 2 ? 2 : 1) * k * k, 1e-3) << x;
+            }
+        }
+}
+
+/// A window in the wall of a tube is the same as in a panel, also over its seam.
+TEST_F(WindowsInPieces, MayBeTurnedOnTubes) {
+    constexpr double k = kHalf, radius = 2;
+    for (const bool areWalls : {false, true})
+        for (const double seam : {0, 90}) {
+            SCOPED_TRACE(testing::Message() << "walls " << areWalls << ", seam at " << seam);
+            lay(false);
+            const double from[] = {0, 0, 0}, to[] = {kWidth, 0, 0};
+            ground = add(zq_srf_cyl(from, to, radius));
+            DagTransform laid = DAG_transform_get(ground);
+            laid.rotation[0] = seam, laid.translation[1] = 1, laid.translation[2] = 0.5 - radius;
+            DAG_transform_set(ground, laid);
+            std::vector<Dag_node*> window = piecesOf(Square);
+            draw(window, {1, 1}, areWalls);
+            const double angle = seam * M_PI / 180;
+            const std::pair<double, double> inside[] = {
+                nearestTo(ground, {1.1, radius * std::sin(angle + 0.01), radius * std::cos(angle + 0.01)})};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+            const double left = 2 * radius * (M_PI * kWidth - 2 * k * std::asin(k / radius));
+            EXPECT_NEAR(areaOf(ground), left, 1e-3);
+            moveAll(window, {2, 1});
+            edit([&] {
+                DagTransform transform = DAG_transform_get(window[0]);
+                transform.rotation[2] = 180, transform.translation[1] -= 2 * k;
+                DAG_transform_set(window[0], transform);
+                MSG_send_dag_modified(window[0]);
+                MSG_send_update();
+            });
+            EXPECT_NEAR(areaOf(ground), left, 1e-3) << "a piece was turned round";
+        }
+}
+
 /// There the surface has too little of them to tell what they enclose: half of a diamond, or one side of it.
 TEST_F(WindowsInPieces, MayBeTurnedOverTheBorder) {
     constexpr double k = kHalf;
@@ -333,6 +412,30 @@ TEST_F(WindowsInPieces, MayBeReplacedOverTheBorder) {
     }
 }
 
+/// Its other pieces are known by then to enclose what lies around them. They learn better also where others were cut out after them.
+TEST_F(WindowsInPieces, MayBeReplacedTheOtherWayRoundOverTheBorder) {
+    constexpr double k = kHalf;
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        std::vector<Dag_node*> window{line({{k, 0, 0}, {0, -k, 0}}), line({{0, k, 0}, {k, 0, 0}}),
+                                      line({{-k, 0, 0}, {0, k, 0}}), line({{0, -k, 0}, {-k, 0, 0}})},
+            other = piecesOf(Ring);
+        draw(window, {2, 1}, areWalls);
+        draw(other, {3, 1}, false);
+        for (const double at : {2., 3.}) {
+            const std::pair<double, double> inside[] = {{at / kWidth, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        }
+        moveAll(window, {0, 1});
+        replaceOneByOne(window,
+                        {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, -k, 0}, {k, k, 0}}),
+                         line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})},
+                        {0, 1}, areWalls);
+        EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * k - M_PI * k * k, 1e-3);
+    }
+}
+
 /// Four sides end there, and each goes on as one of the others.
 TEST_F(WindowsInPieces, MayHaveACornerInCommonOverTheBorder) {
     constexpr double k = 0.45, y = kHeight - k / 3, x = kWidth - k / 3 - k;
@@ -358,6 +461,30 @@ TEST_F(WindowsInPieces, MayHaveACornerInCommonOverTheBorder) {
         moveAll(diamond, {x + k, y});
         const double height = kHeight - (y - k), beside = kWidth - (x + k);
         EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * height - beside * (height - beside / 2), 1e-3);
+    }
+}
+
+/// One of its sides leads from corner to corner of the other, and would close half of that. It belongs to those that it was picked with.
+TEST_F(WindowsInPieces, MayBeReplacedBesideCornersOfAnother) {
+    constexpr double k = 2 * kHalf;
+    for (const bool areWalls : {false, true}) {
+        SCOPED_TRACE(areWalls);
+        lay(false);
+        const auto boxOf = [](double size, bool isBack) {
+            const double x = isBack ? -size : size, y = x;
+            return std::vector{line({{x, size, 0}, {-x, size, 0}}), line({{-size, y, 0}, {-size, -y, 0}}),
+                               line({{-x, -size, 0}, {x, -size, 0}}), line({{size, -y, 0}, {size, y, 0}})};
+        };
+        std::vector<Dag_node*> box = boxOf(kHalf, true),
+                               diamond{line({{0, -k, 0}, {k, 0, 0}}), line({{k, 0, 0}, {0, k, 0}}),
+                                       line({{0, k, 0}, {-k, 0, 0}}), line({{-k, 0, 0}, {0, -k, 0}})};
+        draw(box, {3, 1}, areWalls);
+        draw(diamond, {1 + k, 1}, areWalls);
+        const std::pair<double, double> inside[] = {{3 / kWidth, 0.5}, {(1 + k) / kWidth, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        moveAll(box, {1, 1});
+        replaceOneByOne(box, boxOf(k, false), {1, 1}, areWalls);
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k - k * k, 1e-3);
     }
 }
 
@@ -465,6 +592,25 @@ TEST_F(WindowsInPieces, MayLieSideBySide) {
                     }
                 for (MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
             }
+}
+
+/// Their panel is moved until its border runs through one of them, and back.
+TEST_F(WindowsInPieces, MayTouchWhileTheirPanelMoves) {
+    constexpr double k = kHalf;
+    lay(false);
+    for (const double x : {1., 1 + 2 * k}) {
+        std::vector<Dag_node*> box{line({{k, -k, 0}, {-k, -k, 0}}), line({{k, k, 0}, {k, -k, 0}}),
+                                   line({{-k, k, 0}, {k, k, 0}}), line({{-k, -k, 0}, {-k, k, 0}})};
+        draw(box, {x, 1}, false);
+    }
+    for (const double x : {1., 1 + 2 * k}) {
+        const std::pair<double, double> inside[] = {{x / kWidth, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+    }
+    for (const double x : {1., 0.}) {
+        moveAll({ground}, {x, 0});
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k * (x > 0 ? 1.5 : 2), 1e-3) << x;
+    }
 }
 
 /// Each a ring of its own, cut out in one go. While one lies beyond the border, or its side along that, the other stays cut.

@@ -8,6 +8,7 @@
 #include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
@@ -78,13 +79,16 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
 }
 
-/// The window may tell another side than was known. A wall through several plates has one for all of them, and where the surface closes,
-/// pieces go round that as well.
+bool isOfWall(const MO_Curve_on_Surface* curve) {
+    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    return drawer && drawer->row.number == Intersect::kNumber;
+}
+
+/// The window may tell another side than was known. A wall through several plates has one for all of them.
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
-    if (nurbs::UvDomain(*DAG_get_zq_surface(curve->surfaceNode)).closesAnywhere()) return false;
+    if (!isOfWall(curve)) return curve->flags & COS_WINDOW_PIECE;
     const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return curve->flags & COS_WINDOW_PIECE;
     return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
 }
 
@@ -94,8 +98,8 @@ bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     const CosSides before = MO_cos_sides(curve);
     if (inside == CosInside::Unknown || before.inside != MO_other_side(inside)) return false;
     MO_cos_set_sides(curve, {inside, before.wall});
+    if (!isOfWall(curve)) return true;
     auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
     return true;
@@ -130,16 +134,19 @@ void noteRing(const Pieces& ring, bool areSomeTurned) {
 }
 
 /// By how much the curve turns to the left, and the way in which it goes on from the one before.
-double turnAlong(const zq_spline& curve, bool isReversed, std::optional<nurbs::UvPoint>& way) {
+double turnAlong(const zq_spline& curve, bool isReversed, const EndsOnSurface& onSurface,
+                 std::optional<nurbs::UvPoint>& way) {
     const int steps = 8 * curve.spans;
-    double turn = 0, from[4] = {}, to[4] = {};
-    const auto place = [&](int i) {
+    const auto placeAt = [&](int i) {
         const double share = static_cast<double>(i) / steps;
-        return std::lerp(curve.start(), curve.end(), isReversed ? 1 - share : share);
+        double at[4] = {};
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), isReversed ? 1 - share : share), &curve, at);
+        return onSurface.inLengths({at[0], at[1]});
     };
-    zq_eval_bs_0(place(0), &curve, from);
-    for (int i = 1; i <= steps; ++i, std::ranges::copy(to, from)) {
-        zq_eval_bs_0(place(i), &curve, to);
+    double turn = 0;
+    nurbs::UvPoint from = placeAt(0), to;
+    for (int i = 1; i <= steps; ++i, from = to) {
+        to = placeAt(i);
         const nurbs::UvPoint next{to[0] - from[0], to[1] - from[1]};
         if (!(std::hypot(next[0], next[1]) > 0)) continue;
         if (way)
@@ -176,32 +183,43 @@ bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface
     return isLeft && isRight && areOfOneWindow(curves);
 }
 
-/// What lies over a border encloses the bay that it turns round, as one curve does.
+/// Walls have their side behind them, wherever that is, and nobody has picked anything beside these yet.
+bool areNewWalls(const Pieces& all, const MC_Chain& chain) {
+    return std::ranges::all_of(chain, [&](const MC_Link& link) {
+        const MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
+        return isOfWall(curve) && mayTurn(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
+               !MO_cos_is_trim_boundary(curve);
+    });
+}
+
+/// What lies over a border encloses the bay that it turns round, as one curve does. New walls also do where they make a corner.
 void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
-    constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
+    constexpr double kBay = 95 * M_PI / 180, kCorner = 30 * M_PI / 180, kNear = 0.01;
     std::vector<MC_CurveEnds> ends;
     double shortest = HUGE_VAL;
     for (const auto& [curve, its] : all) {
-        ends.push_back({qxLinear::Point(its[0][0], its[0][1], 0), qxLinear::Point(its[1][0], its[1][1], 0)});
+        const auto [from, to] = std::pair(onSurface.inLengths(its[0]), onSurface.inLengths(its[1]));
+        ends.push_back({qxLinear::Point(from[0], from[1], 0), qxLinear::Point(to[0], to[1], 0)});
         shortest = std::min(shortest, distance(ends.back()[0], ends.back()[1]));
     }
     for (const MC_Chain& chain : MC_find_chains(ends, kNear * shortest, true)) {
         double turn = 0;
         std::optional<nurbs::UvPoint> way;
         for (const MC_Link& link : chain)
-            turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
-        if (std::abs(turn) < kBay) continue;
-        const bool isToTurn = areSomeTurned(all, chain, onSurface);
+            turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, onSurface, way);
+        const bool isBay = std::abs(turn) >= kBay, areNew = areNewWalls(all, chain);
+        if (!isBay && !(areNew && std::abs(turn) >= kCorner)) continue;
+        const bool isToTurn = areNew || areSomeTurned(all, chain, onSurface);
         for (const MC_Link& link : chain) {
             MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
             const CosInside inside = (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right;
             if (isToTurn) turnPiece(curve, inside);
-            notePiece(curve, inside);
+            if (isBay) notePiece(curve, inside);
         }
     }
 }
 
-/// They may lie over the border, where the surface has too little of their window to tell what it encloses.
+/// They may lie over the border, where the surface has too little of their window to tell what it encloses, or on one that closes.
 void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
     std::set<const MO_Curve_on_Surface*> known;
     for (const MO_Curve_on_Surface* piece : open) {
@@ -211,9 +229,25 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
             const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
             const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
             const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
-            if (isTurned && MO_cos_is_trim_boundary(curve)) MO_trim_cmd_ensure(curve->surfaceNode);
+            if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
+            if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
+                trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
         }
     }
+}
+
+/// The pieces of each window that somebody has picked.
+std::vector<std::set<const MO_Curve_on_Surface*>> pickedTogether(const Pieces& all) {
+    std::vector<const trim_selector*> picks;
+    std::vector<std::set<const MO_Curve_on_Surface*>> groups;
+    for (const Piece& piece : all) {
+        const trim_selector* const pick = MO_trim_picked_within(piece.curve);
+        if (!pick) continue;
+        const size_t number = size_t(std::ranges::find(picks, pick) - picks.begin());
+        if (number == picks.size()) picks.push_back(pick), groups.emplace_back();
+        groups[number].insert(piece.curve);
+    }
+    return groups;
 }
 
 /// They close something together.
@@ -224,7 +258,8 @@ struct Window {
 };
 
 /// Rings, which may have corners in common, and then the rest. Where windows lie side by side, their sides would close others, too: those
-/// that have closed one do so again, and then those that haven't yet. Only what still lies open may go along a neighbour's side.
+/// that have closed one do so again, and then those that haven't yet. Only what still lies open may go along a neighbour's side. Where one
+/// would be closed by pieces of several, those that were picked together come first.
 std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     std::vector<Window> windows;
     std::unordered_map<const MO_Curve_on_Surface*, const Piece*> pieceOf;
@@ -245,11 +280,22 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
                 window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
         }
     };
-    takeRings(
-        MO_rings_of_pieces(curvesWhere([](const auto* curve) { return curve->flags & COS_WINDOW_PIECE; })));
+    const auto hasClosedOne = [&](const auto* curve) {
+        return isOpen(curve) && curve->flags & COS_WINDOW_PIECE;
+    };
+    const auto isToTurn = [&](const auto* curve) { return isOpen(curve) && mayTurn(curve); };
+    if (!std::ranges::all_of(MO_rings_of_pieces(curvesWhere(hasClosedOne)), areOfOneWindow))
+        for (const auto& picked : pickedTogether(all)) {
+            const auto ofThese = [&](const auto& isMeant) {
+                return curvesWhere(
+                    [&](const auto* curve) { return picked.contains(curve) && isMeant(curve); });
+            };
+            takeRings(MO_rings_of_pieces(ofThese(hasClosedOne)));
+            takeRings(MO_rings_of_turned_pieces(ofThese(isToTurn)), true);
+        }
+    takeRings(MO_rings_of_pieces(curvesWhere(hasClosedOne), curvesWhere(std::not_fn(isOpen))));
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen)));
-    auto turned = MO_rings_of_turned_pieces(
-        curvesWhere([&](const auto* curve) { return isOpen(curve) && mayTurn(curve); }));
+    auto turned = MO_rings_of_turned_pieces(curvesWhere(isToTurn));
     std::erase_if(turned, std::not_fn(areOfOneWindow));
     takeRings(turned, true);
     takeRings(MO_rings_of_pieces(curvesWhere(isOpen), curvesWhere(std::not_fn(isOpen))));

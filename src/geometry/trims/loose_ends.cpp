@@ -1,8 +1,12 @@
 #include "geometry/trims/loose_ends.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 
 UvEnds MO_uv_ends_of(const zq_spline& uvCurve) {
@@ -11,16 +15,37 @@ UvEnds MO_uv_ends_of(const zq_spline& uvCurve) {
     return {{{from[0], from[1]}, {to[0], to[1]}}};
 }
 
+EndsOnSurface::EndsOnSurface(const zq_surface& surface) : m_domain(surface) {
+    constexpr int kSteps = 8;
+    for (const int along : {0, 1}) {
+        double length = 0;
+        std::optional<qxLinear::Point> last;
+        for (int i = 0; i <= kSteps; ++i) {
+            nurbs::UvPoint uv{};
+            uv[along] = std::lerp(m_domain.start(along), m_domain.end(along), double(i) / kSteps);
+            uv[1 - along] = std::midpoint(m_domain.start(1 - along), m_domain.end(1 - along));
+            const qxLinear::Point next = nurbs::pointAt(surface, uv[0], uv[1]);
+            if (last) length += qxLinear::distance(*last, next);
+            last = next;
+        }
+        m_lengths[along] = length / m_domain.size(along);
+    }
+}
+
+double EndsOnSurface::distance(const nurbs::UvPoint& a, const nurbs::UvPoint& b) const {
+    return std::hypot(m_domain.distance(a[0], b[0], 0) * m_lengths[0],
+                      m_domain.distance(a[1], b[1], 1) * m_lengths[1]);
+}
+
 double EndsOnSurface::crumb() const {
     constexpr double kCrumb = 1e-5;  // of the surface, as a seam may leave
-    return kCrumb * std::min(m_domain.size(0), m_domain.size(1));
+    return kCrumb * std::min(m_domain.size(0) * m_lengths[0], m_domain.size(1) * m_lengths[1]);
 }
 
 bool EndsOnSurface::isMet(const nurbs::UvPoint& end, const UvEnds& own, const UvEnds& other) const {
     constexpr double kNear = 0.01;  // of the shorter one: each is fitted by itself
     const double near = std::max(kNear * std::min(lengthOf(own), lengthOf(other)), crumb());
-    return std::ranges::any_of(
-        other, [&](const nurbs::UvPoint& its) { return m_domain.distance(end.data(), its.data()) <= near; });
+    return std::ranges::any_of(other, [&](const nurbs::UvPoint& its) { return distance(end, its) <= near; });
 }
 
 bool EndsOnSurface::doMeet(const UvEnds& a, const UvEnds& b) const {

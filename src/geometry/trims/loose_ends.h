@@ -10,9 +10,13 @@ UvEnds MO_uv_ends_of(const zq_spline& uvCurve);
 
 class EndsOnSurface {
  public:
-    explicit EndsOnSurface(const zq_surface& surface) : m_domain(surface) {}
+    explicit EndsOnSurface(const zq_surface& surface);
 
-    double lengthOf(const UvEnds& ends) const { return m_domain.distance(ends[0].data(), ends[1].data()); }
+    /// Parameters may be angles one way and lengths the other: both as lengths, as they are in the middle of the surface.
+    nurbs::UvPoint inLengths(const nurbs::UvPoint& uv) const {
+        return {uv[0] * m_lengths[0], uv[1] * m_lengths[1]};
+    }
+    double lengthOf(const UvEnds& ends) const { return distance(ends[0], ends[1]); }
     /// Also where it goes round the surface, and over its seam.
     bool isRing(const UvEnds& ends) const { return lengthOf(ends) <= crumb(); }
     /// One of both ends is the other's.
@@ -24,6 +28,8 @@ class EndsOnSurface {
     bool isLoose(std::span<const UvEnds> all, size_t curve, size_t end) const;
 
  private:
+    double distance(const nurbs::UvPoint& a, const nurbs::UvPoint& b) const;
     double crumb() const;
     const nurbs::UvDomain m_domain;
+    nurbs::UvPoint m_lengths{};  ///< of a parameter's unit
 };

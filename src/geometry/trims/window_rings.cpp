@@ -27,8 +27,10 @@ class RingWalk {
         constexpr double kNear = 0.01;  // of the shortest one
         m_curves.insert(m_curves.end(), closed.begin(), closed.end());
         m_areGone.assign(2 * m_curves.size(), false);
+        if (!m_curves.empty()) m_ground.emplace(*DAG_get_zq_surface(m_curves[0]->surfaceNode));
         for (const MO_Curve_on_Surface* curve : m_curves) {
-            const UvEnds& its = m_ends.emplace_back(MO_uv_ends_of(*curve->spline));
+            UvEnds& its = m_ends.emplace_back(MO_uv_ends_of(*curve->spline));
+            for (nurbs::UvPoint& end : its) end = m_ground->inLengths(end);
             m_near = std::min(m_near, kNear * std::hypot(its[1][0] - its[0][0], its[1][1] - its[0][1]));
         }
         for (size_t i = 0; i < m_curves.size(); ++i)
@@ -97,10 +99,14 @@ class RingWalk {
     }
     double angleOf(const Way& way) const {
         constexpr double kBeside = 0.01;
+        const nurbs::UvPoint at = placeOn(way, kBeside);
+        return std::atan2(at[1] - endOf(way, false)[1], at[0] - endOf(way, false)[0]);
+    }
+    nurbs::UvPoint placeOn(const Way& way, double share) const {
         const zq_spline& its = *m_curves[way.curve]->spline;
         double at[4] = {};
-        zq_eval_bs_0(std::lerp(its.start(), its.end(), way.isBack ? 1 - kBeside : kBeside), &its, at);
-        return std::atan2(at[1] - endOf(way, false)[1], at[0] - endOf(way, false)[0]);
+        zq_eval_bs_0(std::lerp(its.start(), its.end(), way.isBack ? 1 - share : share), &its, at);
+        return m_ground->inLengths({at[0], at[1]});
     }
 
     void addRing(std::span<const Way> links) {
@@ -108,15 +114,12 @@ class RingWalk {
         bool isAnyOpen = false;
         Curves ring;
         for (const Way& way : links) {
-            const zq_spline& its = *m_curves[way.curve]->spline;
-            const int steps = 8 * its.spans;
+            const int steps = 8 * m_curves[way.curve]->spline->spans;
             nurbs::UvPoint from = endOf(way, false);
             for (int i = 1; i <= steps; ++i) {
-                const double share = static_cast<double>(i) / steps;
-                double to[4] = {};
-                zq_eval_bs_0(std::lerp(its.start(), its.end(), way.isBack ? 1 - share : share), &its, to);
+                const nurbs::UvPoint to = placeOn(way, static_cast<double>(i) / steps);
                 area += from[0] * to[1] - from[1] * to[0];
-                from = {to[0], to[1]};
+                from = to;
             }
             ring.push_back(m_curves[way.curve]);
             isAnyOpen |= way.curve < m_open;
@@ -126,10 +129,11 @@ class RingWalk {
     }
 
     Curves m_curves;
+    std::optional<EndsOnSurface> m_ground;
     const size_t m_open;  ///< so many of them, then the closed ones
     const bool m_areSidesKnown;
-    std::vector<UvEnds> m_ends;
-    std::multimap<double, Way> m_starts;  ///< by where they start in u
+    std::vector<UvEnds> m_ends;           ///< in lengths
+    std::multimap<double, Way> m_starts;  ///< by where they start along u
     double m_near = HUGE_VAL;
     std::vector<bool> m_areGone;  ///< of each curve: forwards, and back
     std::vector<Curves> m_rings;
