@@ -2,6 +2,7 @@
 // faces of several come to lie in each other.
 #include "commands/history.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "united_bodies.h"
 
@@ -32,22 +33,35 @@ class BodiesOnAGrid : public UnitedBodies {
         const Shape& next, const Shape& before, const std::vector<Dag_node*>& its,
         const Shape& kept = [](const Point&) { return false; }) {
         for (Dag_node* const face : its) {
-            if (DAG_get_disp_invisible(face)) continue;
+            if (DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) continue;
             const ZqOwned<zq_surface> surface = MO_copy_world_surface(face);
+            enum class Part { NotThere, Stays, Goes };
+            const auto partAt = [&](double u, double v) {
+                const Point at = nurbs::pointAt(*surface, u, v);
+                const Vector aside = 1e-5 * nurbs::normalAt(*surface, u, v);
+                if (before(at + aside) == before(at - aside)) return Part::NotThere;
+                return next(at + aside) == next(at - aside) || kept(at + aside) != kept(at - aside)
+                           ? Part::Goes
+                           : Part::Stays;
+            };
+            const double sizeU = surface->u.end() - surface->u.start(),
+                         sizeV = surface->v.end() - surface->v.start();
             std::vector<std::pair<double, double>> going;
             size_t there = 0;
             constexpr int kSteps = 60;
             for (int i = 0; i < kSteps * kSteps; ++i) {
-                const double u = std::lerp(surface->u.start(), surface->u.end(),
-                                           (i % kSteps + 0.51) / kSteps),
-                             v = std::lerp(surface->v.start(), surface->v.end(),
-                                           (i / kSteps + 0.47) / kSteps);
-                const Point at = nurbs::pointAt(*surface, u, v);
-                const Vector aside = 0.01 * nurbs::normalAt(*surface, u, v);
-                if (before(at + aside) == before(at - aside)) continue;
+                const double u = surface->u.start() + sizeU * (i % kSteps + 0.51) / kSteps,
+                             v = surface->v.start() + sizeV * (i / kSteps + 0.47) / kSteps;
+                const Part its = partAt(u, v);
+                const auto isOther = [&](double shareU, double shareV) {
+                    return partAt(u + shareU * sizeU, v + shareV * sizeV) != its;
+                };
+                constexpr double kNear = 0.001;  // nobody picks so near to a line
+                if (its == Part::NotThere || isOther(kNear, 0) || isOther(-kNear, 0) || isOther(0, kNear) ||
+                    isOther(0, -kNear))
+                    continue;
                 ++there;
-                if (next(at + aside) == next(at - aside) || kept(at + aside) != kept(at - aside))
-                    going.emplace_back(u, v);
+                if (its == Part::Goes) going.emplace_back(u, v);
             }
             if (going.empty()) continue;
             const bool isAll = going.size() == there;
@@ -67,6 +81,12 @@ class BodiesOnAGrid : public UnitedBodies {
             }
         }
         return area;
+    }
+    /// All faces drawn since then.
+    Dag_node* together(const char* name, size_t from) {
+        Dag_node* const group = make(name);
+        for (size_t i = from; i < faces.size(); ++i) DAG_group_general(group, faces[i], true, true);
+        return group;
     }
     void expectShape(const Shape& shape) const {
         int cells = 0, walls = 0;
@@ -223,8 +243,7 @@ TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
                 const Outline outline = rectangle(30, 40, 50, 70, 25), hole = rectangle(35, 45, 45, 65, 25);
                 face({outline, hole}), face({lifted(outline, 20), lifted(hole, 20)});
                 walls(outline, 20), walls(hole, 20);
-                first = make("frame");
-                for (size_t i = 6; i < faces.size(); ++i) DAG_group_general(first, faces[i], true, true);
+                first = together("frame", 6);
             }
             const std::vector<Dag_node*> withFirst = faces;
             meet(first, theBlock);
@@ -245,6 +264,103 @@ TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
             replace(theNext, first), faces = withFirst;
             EXPECT_NEAR(volumes(), volume, 0.1);
             EXPECT_NEAR(shownArea(), area, 0.1);
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+/// Each body is united with all before it, or cut out of them, and these are grouped. The next update has nothing to change then: earlier
+/// commands run once more, and find what they have left.
+TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
+    struct Step {
+        Op op;
+        Shape shape;
+        std::function<Dag_node*()> drawn;
+    };
+    struct Case {
+        const char* name;
+        std::vector<Step> steps;
+    };
+    const auto box = [this](Op op, const Box& its) {
+        return Step{op, in(its), [=, this] { return draw(its); }};
+    };
+    const auto prism = [this](Op op, const Outline& outline, double height, const Shape& shape) {
+        return Step{op, shape, [=, this] {
+                        const size_t from = faces.size();
+                        face({outline}), face({lifted(outline, height)}), walls(outline, height);
+                        return together("prism", from);
+                    }};
+    };
+    const auto round = [this](Op op, const Point& at, const std::vector<double>& radii, double height) {
+        const auto shape = [=](const Point& its) {
+            const double r = std::hypot(its[0] - at[0], its[1] - at[1]);
+            return its[2] > at[2] && its[2] < at[2] + height && r < radii[0] &&
+                   (radii.size() == 1 || r > radii[1]);
+        };
+        return Step{op, shape, [=, this] {
+                        const size_t from = faces.size();
+                        const Point top(at[0], at[1], at[2] + height);
+                        const double up[] = {0, 0, 1};
+                        for (const double r : radii) draw(zq_srf_cyl(at.data(), top.data(), r));
+                        for (const Point& middle : {at, top}) {
+                            std::vector<zq_spline*> rings;
+                            for (const double r : radii) rings.push_back(zq_bs_cir_CrN(middle.data(), r, up));
+                            face({}, rings);
+                        }
+                        return together("round", from);
+                    }};
+    };
+    const Shape inL = [foot = in({{15, 15, 10}, {45, 27, 30}}), leg = in({{15, 15, 10}, {25, 55, 30}})](
+                          const Point& at) { return foot(at) || leg(at); };
+    const Shape inU = made(in({{10, 0, 15}, {40, 40, 35}}), Op::CutOut, in({{20, 10, 15}, {30, 40, 35}}));
+    for (const Case& its :
+         {Case{"a pipe between boxes that touches a wall of each",
+               {box(Op::Unite, {{35, 25, 5}, {85, 65, 35}}), round(Op::Unite, {40, 20, 0}, {15, 5}, 30),
+                box(Op::Unite, {{20, 20, 10}, {55, 35, 45}}),
+                prism(Op::CutOut,
+                      {{15, 15, 10}, {45, 15, 10}, {45, 27, 10}, {25, 27, 10}, {25, 55, 10}, {15, 55, 10}},
+                      20, inL)}},
+          Case{"a tool with a face in one of the block's, and a pin that touches another one",
+               {box(Op::Unite, {{15, 10, 25}, {45, 60, 40}}),
+                prism(Op::CutOut,
+                      {{10, 0, 15},
+                       {40, 0, 15},
+                       {40, 40, 15},
+                       {30, 40, 15},
+                       {30, 10, 15},
+                       {20, 10, 15},
+                       {20, 40, 15},
+                       {10, 40, 15}},
+                      20, inU),
+                round(Op::Unite, {30, 15, 20}, {15}, 25)}}})
+        for (const bool isNextFirst : {false, true}) {
+            SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
+            Dag_node* whole = its.steps[0].drawn();
+            Shape shape = its.steps[0].shape;
+            for (size_t i = 1; i < its.steps.size(); ++i) {
+                const Step& step = its.steps[i];
+                const std::vector<Dag_node*> before = faces;
+                Dag_node* const next = step.drawn();
+                isNextFirst ? meet(next, whole) : meet(whole, next);
+                const Shape now = made(shape, step.op, step.shape);
+                cutTo(now, shape, before);
+                cutTo(now, step.shape, {faces.begin() + ptrdiff_t(before.size()), faces.end()}, shape);
+                shape = now;
+                const double area = shownArea();
+                MSG_send_update();
+                EXPECT_NEAR(shownArea(), area, 0.1) << i;
+                Dag_node* const both = make("both");
+                for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
+                whole = both;
+            }
+            constexpr double kStep = 0.5;
+            size_t cells = 0;
+            for (double x = 0; x < 90; x += kStep)
+                for (double y = 0; y < 70; y += kStep)
+                    for (double z = 0; z < 50; z += kStep)
+                        cells += shape({x + kStep / 2, y + kStep / 2, z + kStep / 2});
+            const double volume = double(cells) * kStep * kStep * kStep;
+            EXPECT_NEAR(volumes(), volume, 0.003 * volume);
             TearDown(), SetUp();
             faces.clear();
         }

@@ -1182,6 +1182,26 @@ TEST_F(Holes, HaveGapsClosedThatAreSmallInTheWorld) {
         }
 }
 
+/// Bodies may exchange two cuts of a face, so that the one below a group comes first.
+TEST_F(Holes, HaveTheirCurvesInTheirFormerStagesAfterAnUndo) {
+    const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};
+    Dag_node* const panel =
+        show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "panel"));
+    MO_Curve_on_Surface* const line = drawLine(panel, {0.5, 0}, {0.5, 1});
+    const zq_surface& its = *DAG_get_zq_surface(panel);
+    const std::vector<std::pair<double, double>> left{
+        {std::lerp(its.u.start(), its.u.end(), 0.1), std::lerp(its.v.start(), its.v.end(), 0.5)}};
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, left)); });
+    ASSERT_TRUE(MO_cos_is_trim_boundary(line));
+    const uint32_t stage = line->trimStage;
+    edit([&] { DAG_let_curve_join_trim(line, stage + 1); });
+    undo();
+    EXPECT_EQ(line->trimStage, stage);
+    redo();
+    EXPECT_EQ(line->trimStage, stage + 1);
+    undo();
+}
+
 /// Of a fillet's contact line only a piece was there for a while, which cut nothing off. The panel then ends at all of the line, on the
 /// side that it is told, whichever way that runs.
 TEST_F(Holes, AreCutAnewOnceALineIsWholeAgain) {

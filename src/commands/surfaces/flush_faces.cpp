@@ -112,38 +112,43 @@ double lookAside(const zq_surface& other, bool isTouched, double tolerance) {
     return isTouched ? MO_look_aside(other, tolerance) : 10 * tolerance;
 }
 
-/// It meets the other face where that ends.
-bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const zq_surface& other) {
+/// It meets the other face where that ends, or where trims have left no more of it.
+bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const MetSurface& other,
+                   double tolerance) {
+    const zq_surface& surface = *other.its.surface;
     const Point uv = nurbs::pointAt(line, std::midpoint(line.start(), line.end())),
                 place = nurbs::pointAt(ground, uv[0], uv[1]);
     double at[2];
-    if (zq_cls_pt_srf(&other, place.data(), at) != 1) return false;
+    if (zq_cls_pt_srf(&surface, place.data(), at) != 1) return false;
     constexpr double kNear = 1e-6;  // of the domain
-    const nurbs::UvDomain domain(other);
-    return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+    const nurbs::UvDomain domain(surface);
+    const bool isOnSide = std::ranges::any_of(std::array{0, 1}, [&](int d) {
         const double near = kNear * domain.size(d);
         return !domain.closes(d) && (at[d] < domain.start(d) + near || at[d] > domain.end(d) - near);
     });
+    return isOnSide || MO_is_at_edge(other, at[0], at[1], 10 * tolerance);
 }
 
 /// A body that comes up to the face with an edge lies on neither side of that. One that comes up to it with the bottom of a groove lies on
 /// both. So does a round wall, but only little by little.
-bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const zq_surface& other,
+bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const MetSurface& other,
                        double tolerance, AmongCutters& amongCutters) {
-    if (face.flush || !runsAlongEdge(line, *face.its.surface, other)) return false;
+    if (face.flush || !runsAlongEdge(line, *face.its.surface, other, tolerance)) return false;
     for (const bool isTouched : {false, true})
-        if (const auto behind = behindLine(line, face, lookAside(other, isTouched, tolerance), amongCutters))
+        if (const auto behind =
+                behindLine(line, face, lookAside(*other.its.surface, isTouched, tolerance), amongCutters))
             return behind->onLeft == behind->onRight;
     return false;
 }
 
 /// Whether the other body lies on one side of it only. Among flush faces that is on another side than their normals tell.
-bool partsFace(MetLine& line, const MetSurface& face, const zq_surface& other, double tolerance,
+bool partsFace(MetLine& line, const MetSurface& face, const MetSurface& other, double tolerance,
                AmongCutters& amongCutters) {
     const zq_spline& curve = *line.curve.spline;
     if (!face.flush) return !line.doTouch && !isOnlyEdgeTouched(curve, face, other, tolerance, amongCutters);
     if (!line.doTouch && !face.flush->isLarger) return true;
-    const auto behind = behindLine(curve, face, lookAside(other, line.doTouch, tolerance), amongCutters);
+    const auto behind =
+        behindLine(curve, face, lookAside(*other.its.surface, line.doTouch, tolerance), amongCutters);
     if (!behind) return true;
     line.curve.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
     return behind->onLeft != behind->onRight;
@@ -166,7 +171,7 @@ void leaveOutDoubled(MetSurface& face, const std::vector<MetSurface>& others, do
     std::vector<const zq_spline*> alongEdges;
     std::erase_if(face.lines, [&](const MetLine& line) {
         const zq_spline& its = *line.curve.spline;
-        if (!runsAlongEdge(its, ground, *others[line.cutter].its.surface)) return false;
+        if (!runsAlongEdge(its, ground, others[line.cutter], tolerance)) return false;
         const auto isSame = [&](const zq_spline* other) {
             return runsAsOther(its, *other, ground, 10 * tolerance) &&
                    runsAsOther(*other, its, ground, 10 * tolerance);
@@ -186,7 +191,7 @@ void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, do
         const bool hasOwnEdges = !face.flush && !areCut.contains(face.its.node);
         for (MetLine& line : std::exchange(face.lines, {}))
             if (!(hasOwnEdges && MO_runs_along_edges(*line.curve.spline, face, 2 * tolerance)) &&
-                partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
+                partsFace(line, face, others[line.cutter], tolerance, amongCutters))
                 face.lines.push_back(std::move(line));
         leaveOutDoubled(face, others, tolerance);
     }

@@ -85,6 +85,14 @@ static bool isWithinOverSeam(const zq_face* faces, const nurbs::UvDomain& domain
     });
 }
 
+static bool isNearEdge(const zq_surface& surface, const zq_spline& edge, const nurbs::CurveSearch& search,
+                       const Point& uv, double near) {
+    nurbs::CurvePoint next;
+    if (!search.closest(uv.data(), next)) return false;
+    const Point on = nurbs::pointAt(edge, next.t);
+    return distance(nurbs::pointAt(surface, uv[0], uv[1]), nurbs::pointAt(surface, on[0], on[1])) < near;
+}
+
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance) {
     const nurbs::UvDomain domain(*ground.its.surface);
     std::vector<std::pair<const zq_spline*, nurbs::CurveSearch>> edges;
@@ -92,27 +100,51 @@ bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
                     [&](const zq_spline* piece) { edges.emplace_back(piece, piece); });
     });
-    const auto placeAt = [&](const zq_spline& curve, double t) {
-        const Point uv = nurbs::pointAt(curve, t);
-        return nurbs::pointAt(*ground.its.surface, uv[0], uv[1]);
+    const auto uvAt = [&](double t) { return nurbs::pointAt(line, t); };
+    const auto placeAt = [&](double t) {
+        return nurbs::pointAt(*ground.its.surface, uvAt(t)[0], uvAt(t)[1]);
     };
     const auto isAlong = [&](double t) {
-        const Point uv = nurbs::pointAt(line, t), place = placeAt(line, t);
+        const Point uv = uvAt(t);
         const auto isNear = [&](const auto& edge) {
-            nurbs::CurvePoint next;
-            return edge.second.closest(uv.data(), next) &&
-                   distance(place, placeAt(*edge.first, next.t)) < tolerance;
+            return isNearEdge(*ground.its.surface, *edge.first, edge.second, uv, tolerance);
         };
         return std::ranges::any_of(edges, isNear) && !isWithinOverSeam(ground.faces.get(), domain, uv);
     };
     constexpr int kPlaces = 8;
     for (int i = 0; i < kPlaces; ++i)
         if (!isAlong(std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces))) return false;
-    return std::ranges::all_of(
-        MO_uv_stretches_by_edges(line, ground.faces.get()), [&](const CurveStretch& part) {
-            return distance(placeAt(line, part.from), placeAt(line, part.to)) < 10 * tolerance ||
-                   isAlong(std::midpoint(part.from, part.to));
+    return std::ranges::all_of(MO_uv_stretches_by_edges(line, ground.faces.get()),
+                               [&](const CurveStretch& part) {
+                                   return distance(placeAt(part.from), placeAt(part.to)) < 10 * tolerance ||
+                                          isAlong(std::midpoint(part.from, part.to));
+                               });
+}
+
+bool MO_is_at_edge(const MetSurface& its, double u, double v, double near) {
+    const zq_surface& surface = *its.its.surface;
+    const Point uv(u, v, 0);
+    // There may be thousands of holes: what lies elsewhere in the parameters isn't looked at.
+    constexpr double kStep = 1e-3;
+    zq_mmbox around{{u, v, 0}, {u, v, 0}};
+    const nurbs::UvDomain domain(surface);
+    for (const int d : {0, 1}) {
+        const double step = kStep * domain.size(d);
+        Point aside = uv;
+        aside[d] += uv[d] + step < domain.end(d) ? step : -step;
+        const double length =
+            distance(nurbs::pointAt(surface, u, v), nurbs::pointAt(surface, aside[0], aside[1]));
+        const double reach = std::min(domain.size(d), 2 * step * near / std::max(length, 1e-12));
+        around.min[d] -= reach, around.max[d] += reach;
+    }
+    bool isAny = false;
+    zq_for_ring_edges(its.cutting(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge && !isAny ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            isAny = isAny || (zq_box_box_meet(zq_box(piece), &around, 2) &&
+                              isNearEdge(surface, *piece, nurbs::CurveSearch(piece), uv, near));
         });
+    });
+    return isAny;
 }
 
 bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,

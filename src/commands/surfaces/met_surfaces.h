@@ -63,6 +63,8 @@ void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface, const zq_face* faces);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
+/// Trims have left no more of it than up to there.
+bool MO_is_at_edge(const MetSurface& surface, double u, double v, double near);
 /// Of a line on the ground this is all that comes into its faces, and only because what is fitted to a tolerance goes over an edge that it
 /// touches, as that of a round lid that comes up to a wall.
 bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,

@@ -201,7 +201,7 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
     const std::optional<CutPart> part =
         isInsideGone ? CutPart{TrimSide::Discard, *isInsideGone} : partCutOffKnown(telling(drawn));
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
-    return part && std::ranges::find(there, face) != there.end();
+    return part && (isFlush(face) || std::ranges::find(there, face) != there.end());
 }
 
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {

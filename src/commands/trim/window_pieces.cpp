@@ -36,6 +36,15 @@
 
 namespace {
 
+/// Another body has met the surface there, and users have cut that: its command goes by where each part lies, and needs no others to tell
+/// what is enclosed.
+bool isOfBodies(const MO_Curve_on_Surface* curve) {
+    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    if (!drawer || drawer->row.number != Intersect::kNumber) return false;
+    const auto& its = static_cast<const Intersect&>(*drawer->object);
+    return its.uncutTarget.isInsideGone || its.uncutFirst.isInsideGone;
+}
+
 struct Piece {
     MO_Curve_on_Surface* curve;
     UvEnds ends;
@@ -46,7 +55,7 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
     Pieces pieces;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         const bool isThere = curve->spline && !MO_cos_is_internal(curve) && !DAG_is_curve_waiting(curve) &&
-                             !DAG_stays_curve_behind(curve);
+                             !DAG_stays_curve_behind(curve) && !isOfBodies(curve);
         if (!isThere) continue;
         const UvEnds its = MO_uv_ends_of(*curve->spline);
         if (!ends.isRing(its)) pieces.push_back({curve, its});

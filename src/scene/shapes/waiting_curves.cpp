@@ -1,5 +1,7 @@
 #include "scene/shapes/waiting_curves.h"
 
+#include <utility>
+
 #include "events/events.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
@@ -29,6 +31,28 @@ class TurnFlags final : public ModelCommand<TurnFlags> {
     const uint32_t m_turned;
 };
 
+class ChangeStage final : public ModelCommand<ChangeStage> {
+ public:
+    ChangeStage(qxUndo::Group* group, MO_Curve_on_Surface* curve, uint32_t stage)
+        : ModelCommand(group),
+          m_curve(this, curve),
+          m_turned(~curve->flags & COS_TRIM_CURVE),
+          m_stage(stage) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this); }
+
+ private:
+    bool exchange() {
+        m_curve->flags ^= m_turned;
+        std::swap(m_curve->trimStage, m_stage);
+        return true;
+    }
+    Touched<MO_Curve_on_Surface> m_curve;
+    const uint32_t m_turned;
+    uint32_t m_stage;  ///< in the other state
+};
+
 }  // namespace
 
 constexpr uint32_t kBeside = COS_GROUND_INSIDE | COS_GROUND_OUTSIDE;
@@ -52,8 +76,7 @@ void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve) {
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage) {
     if (DAG_is_curve_waiting(curve))
         runCommand<TurnFlags>(curve, COS_IN_NO_STAGE | (~curve->flags & COS_TRIM_CURVE));
-    curve->flags |= COS_TRIM_CURVE;
-    curve->trimStage = stage;
+    if (!(curve->flags & COS_TRIM_CURVE) || curve->trimStage != stage) runCommand<ChangeStage>(curve, stage);
 }
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_IN_NO_STAGE;

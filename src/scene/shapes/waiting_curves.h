@@ -9,7 +9,7 @@ struct MO_Curve_on_Surface;
 void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits);
 /// The same, and the trims along it go on as if it had been deleted.
 void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve);
-/// A new curve takes part in a stage, or one that has left it.
+/// A new curve takes part in a stage, or one that has left it. Undoable.
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage);
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve);
 
