@@ -44,8 +44,8 @@ class VOREL_API VoCommand : public VoObject {
     int execute(bool deleteIfInvalid = false);
     /// Lets it take its results away, and answers its status.
     int undo(bool deleteIfInvalid = false);
-    /// What the last run answered: 0 for success. After a failure the last results are still there. An undo brings back the
-    /// status together with the results.
+    /// What the last run answered: 0 for success. -7: it went well, but an input isn't there, or is left from an earlier run.
+    /// After a failure the last results are still there. An undo brings back the status together with the results.
     int status() const;
 
     /// Null for the library's own kinds. It belongs to the command.

@@ -28,6 +28,7 @@ struct MO_Command final : Dependent {
     std::unique_ptr<BaseCommand> object;
     int32_t status = 0;  ///< what the last run answered
     CommandSurfaces surfaces = CommandSurfaces::AsBuilt;
+    bool keepsFormer = false;  ///< the last run has shown nothing: the results are those of an earlier one
     /// So near cubic ones lie to what the kind has built: the user's fit tolerance when the command was made.
     double plainGap;
 

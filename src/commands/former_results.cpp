@@ -77,6 +77,11 @@ ResultsOfRun::ResultsOfRun(MO_Command& command)
 
 void ResultsOfRun::comes(const Dag_node* result) {
     if (s_innermost) s_innermost->m_new.insert(result);
+    isShown();
+}
+
+void ResultsOfRun::isShown() {
+    if (s_innermost) s_innermost->m_isAnyShown = true;
 }
 
 void ResultsOfRun::goes(const Dag_node* result) {

@@ -31,6 +31,9 @@ class ResultsOfRun {
     ResultsOfRun& operator=(const ResultsOfRun&) = delete;
 
     static void comes(const Dag_node* result);
+    /// It has its shape from this run.
+    static void isShown();
+    static bool isAnyShown() { return s_innermost && s_innermost->m_isAnyShown; }
     /// Before it is deleted.
     static void goes(const Dag_node* result);
     /// For kinds that know their results by more than their places. `list`: another one for each list of results.
@@ -53,5 +56,6 @@ class ResultsOfRun {
     std::unordered_set<const Dag_node*> m_new;
     std::unordered_map<const Dag_node*, ResultName> m_names;
     std::vector<std::shared_ptr<FormerResult>> m_gone;
+    bool m_isAnyShown = false;
     static inline ResultsOfRun* s_innermost = nullptr;
 };

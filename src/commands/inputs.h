@@ -25,6 +25,8 @@
 #include "geometry/world_copies.h"
 #include "packets/packets.h"
 
+bool MO_is_absent(const Dag_node* result);  // see trim/absent.h
+
 // In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
 void fields(ioWriteContext& io, MoContact& contact);
 void fields(ioReadContext& io, MoContact& contact);
@@ -179,8 +181,9 @@ bool isInScene(const Thing& thing) {
 inline bool isThere(const void* record) {
     return record;
 }
+/// Also a curve that waits: it has its place, and isn't drawn there for now.
 inline bool isThere(const MoContact& contact) {
-    return contact.hasPlace();
+    return contact.hasPlace() || (contact.isFreeCurve() && MO_is_absent(contact.node()));
 }
 inline bool isThere(const DagNodeInstance& instance) {
     return instance.isValid();

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "commands/former_results.h"
 #include "commands/inputs.h"
 
 class MadeOf {
@@ -19,7 +20,9 @@ class MadeOf {
 
     template <class Record>
     bool isStill(uint64_t now, const std::vector<Output<Record*>>& results) const {
-        return m_of == now && m_results == stateOf(results);
+        const bool areStill = m_of == now && m_results == stateOf(results);
+        if (areStill) ResultsOfRun::isShown();
+        return areStill;
     }
     template <class Record>
     void note(uint64_t now, const std::vector<Output<Record*>>& results) {

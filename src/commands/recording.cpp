@@ -78,8 +78,8 @@ namespace {
 
 class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
  public:
-    StatusCommand(qxUndo::Group* group, MO_Command& command, int status)
-        : ModelCommand(group), m_command(command.handle()), m_other(status) {}
+    StatusCommand(qxUndo::Group* group, MO_Command& command, int status, bool keepsFormer)
+        : ModelCommand(group), m_command(command.handle()), m_other(status), m_keepsFormer(keepsFormer) {}
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
 
@@ -87,23 +87,24 @@ class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
     bool exchange() {
         if (!*m_command) return true;
         auto& command = static_cast<MO_Command&>(**m_command);
-        std::swap(command.status, m_other);
+        std::swap(command.status, m_other), std::swap(command.keepsFormer, m_keepsFormer);
         if (!hasBeenDone()) MO_cmd_mark_failed(command);  // an undo brings the marks back by themselves
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     int32_t m_other;
+    bool m_keepsFormer;
 };
 
 }  // namespace
 
-void MO_cmd_set_status(MO_Command& command, int status) {
-    if (command.isFreed || command.status == status) return;
+void MO_cmd_set_status(MO_Command& command, int status, bool keepsFormer) {
+    if (command.isFreed || (command.status == status && command.keepsFormer == keepsFormer)) return;
     if (qxHearthBase::undoGetGroup())
-        qxHearthBase::runCommand<StatusCommand>(command, status);
+        qxHearthBase::runCommand<StatusCommand>(command, status, keepsFormer);
     else
-        command.status = status, MO_cmd_mark_failed(command);
+        command.status = status, command.keepsFormer = keepsFormer, MO_cmd_mark_failed(command);
 }
 
 // ---- What they know

@@ -83,7 +83,7 @@ void MO_cmd_give_back(MO_Command& command);
 void MO_cmd_after_work(const MO_Command& command, std::function<void()> act);
 
 /// What the last run answered belongs to its results: it goes and comes back with them.
-void MO_cmd_set_status(MO_Command& command, int status);
+void MO_cmd_set_status(MO_Command& command, int status, bool keepsFormer = false);
 /// Users see which results are those of an earlier run, as the last one has failed.
 void MO_cmd_mark_failed(const MO_Command& command);
 /// One of them. An undo takes the mark back.

@@ -109,6 +109,7 @@ void BaseCommand::leave(Output<Dag_node*>& output) {
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
+    ResultsOfRun::isShown();
     MO_make_plain(surface, command()->surfaces, {command()->plainGap, std::numbers::pi});
     if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
@@ -139,6 +140,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
+    ResultsOfRun::isShown();
     if (isThere(output) && DAG_get_zq_surface(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];

@@ -11,6 +11,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_parts.h"
 #include "commands/fillets/edge_parts.h"
+#include "commands/former_results.h"
 #include "commands/history.h"
 #include "commands/other_grounds.h"
 #include "commands/places_on.h"
@@ -399,6 +400,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     keepFirst(drawing.partCount(), outputs);
     outputs.resize(drawing.partCount());
     if (!drawing.draw()) return false;
+    ResultsOfRun::isShown();
     drawing.leadReaders();
     drawing.finish();
     if (!left.empty()) MO_go_over(left, nameInputs(outputs, ofInputs));

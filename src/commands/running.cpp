@@ -17,6 +17,7 @@
 #include "commands/former_results.h"
 #include "commands/history.h"
 #include "commands/looks_back.h"
+#include "commands/lost_inputs.h"
 #include "commands/meant_hidden.h"
 #include "commands/others_in_groups.h"
 #include "commands/recording.h"
@@ -24,7 +25,6 @@
 #include "commands/trace.h"
 #include "commands/trim/before_trims.h"
 #include "commands/trim/trim_surface.h"
-#include "commands/trim/waiting_inputs.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
@@ -209,12 +209,19 @@ int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
     return kGaveUp;
 }
 
-int runWithWhatIsThere(BaseCommand& object) {
-    if (MO_wait_with_inputs(*object.command())) return 0;
+int runAlongEdgesThere(BaseCommand& object) {
     const EdgesThere edges(object);
     if (const int problem = edges.areAll() ? 0 : object.validate()) return problem;
     const int status = object.run();
     return status == 0 && edges.areLongestAlone() ? kLacksParts : status;
+}
+
+int runWithWhatIsThere(BaseCommand& object) {
+    const MO_Command& command = *object.command();
+    if (const auto without = MO_wait_with_inputs(command, RunWithout::IsToBeTried)) return *without;
+    const int status = runAlongEdgesThere(object);
+    if (status == 0 || ResultsOfRun::isAnyShown()) return status;
+    return MO_wait_with_inputs(command, RunWithout::HasFailed).value_or(status);
 }
 
 /// Calls the object as the command at work.
@@ -227,7 +234,8 @@ void work(MO_Command& command, const char* event, int (*call)(BaseCommand&)) {
     Work its(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
-    MO_cmd_set_status(command, outcome(*command.object, call));
+    const int status = outcome(*command.object, call);
+    MO_cmd_set_status(command, status, status != 0 && !ResultsOfRun::isAnyShown());
     const auto isGone = [&] { return command.isFreed || command.isDeleted; };
     if (!isGone() && (!command.constructors || !command.targets || command.object->isDescribed()))
         command.object->declare();
@@ -280,8 +288,8 @@ void MO_Command::run() {
     sinceUpdate = {};
     object->refresh();
     MO_cmd_give_back(*this);
-    if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
-    if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp);
+    if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem, true);
+    if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp, true);
     MO_come_before_symmetry(*this);
     MO_come_before_trims(*this);
     eachTargetGroup(*this, MO_symm_update_node);
@@ -299,8 +307,9 @@ namespace {
 /// With `freeIfInvalid` an invalid one goes.
 bool isReady(MO_Command* command, bool freeIfInvalid) {
     if (!command || command->isDeleted || command->isRunning()) return false;
-    MO_cmd_set_status(*command, command->object->validate());
-    if (command->status == 0) return true;
+    const int problem = command->object->validate();
+    MO_cmd_set_status(*command, problem, problem != 0);
+    if (problem == 0) return true;
     if (freeIfInvalid) MO_cmd_free(&command);
     return false;
 }

@@ -4,6 +4,7 @@
 
 #include "api/construction/program_command.h"
 #include "api/core/guards.h"
+#include "commands/lost_inputs.h"
 #include "commands/trace.h"
 #include "vorel/VoUserCommand.h"
 
@@ -93,14 +94,16 @@ VoStatusCode VoCommand::modified() {
     return kSuccess;
 }
 int VoCommand::execute(bool deleteIfInvalid) {
-    return MO_cmd_execute(commandOf(this), deleteIfInvalid);
+    MO_Command* const command = commandOf(this);
+    const int status = MO_cmd_execute(command, deleteIfInvalid);
+    return status == 0 ? MO_status_with_inputs(*command) : status;
 }
 int VoCommand::undo(bool deleteIfInvalid) {
     return MO_cmd_undo(commandOf(this), deleteIfInvalid);
 }
 int VoCommand::status() const {
     const MO_Command* command = commandOf(this);
-    return command ? command->status : -1;
+    return command ? MO_status_with_inputs(*command) : -1;
 }
 
 VoUserCommand* VoCommand::userCommand() const {

@@ -163,9 +163,9 @@ static bool isAnythingBeside(const MoContact& edge) {
     return isAny;
 }
 
-/// It lies on such a curve or on a surface that waits, or nothing is left beside it.
+/// It waits, or lies on such a curve or on a surface that waits, or nothing is left beside it.
 static bool isAway(const MoContact& edge) {
-    if (edge.isOnSurface() && MO_is_absent(edge.node())) return true;
+    if (MO_is_absent(edge.node())) return true;
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
     return curve &&
            (isAway(curve) || isCovered(edge) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));

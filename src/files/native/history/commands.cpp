@@ -84,6 +84,8 @@ constexpr int32_t kWithPlaces = 1 << 28;
 constexpr int32_t kWithTrimOwner = 1 << 27;
 /// Added to it where results aren't there for a while of which users had said something.
 constexpr int32_t kWithFormerResults = 1 << 26;
+/// Added to it where the last run has left the results of an earlier one.
+constexpr int32_t kKeepsFormer = 1 << 25;
 
 bool makesPlainSurfaces(const MO_Command& command) {
     return command.surfaces == CommandSurfaces::CubicFit ||
@@ -105,11 +107,12 @@ void readCommand(hpfReadInterface& read) {
     const auto takeOff = [&](int32_t mark) { return kind >= mark && (kind -= mark, true); };
     const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs),
                hasPlaces = takeOff(kWithPlaces), hasTrimOwner = takeOff(kWithTrimOwner),
-               hasFormerResults = takeOff(kWithFormerResults);
+               hasFormerResults = takeOff(kWithFormerResults), keepsFormer = takeOff(kKeepsFormer);
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
+    command->keepsFormer = keepsFormer;
     if (double gap = 0; hasPlainGap) {
         read.io(gap);
         if (std::isfinite(gap) && gap > 0) command->plainGap = std::max(gap, FitTolerance.least);
@@ -185,7 +188,8 @@ void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
     out.io(command.row.number + kList * command.object->formerLists() + (hasPlainGap ? kWithPlainGap : 0) +
            (command.hasTurnedInputs ? kWithTurnedInputs : 0) + (places.empty() ? 0 : kWithPlaces) +
            (command.trimOwner == 0 ? 0 : kWithTrimOwner) +
-           (command.formerResults.empty() ? 0 : kWithFormerResults));
+           (command.formerResults.empty() ? 0 : kWithFormerResults) +
+           (command.keepsFormer ? kKeepsFormer : 0));
     settings(out.io, command);
     if (hasPlainGap) out.io(command.plainGap);
     if (!places.empty()) {

@@ -1,0 +1,101 @@
+#include "commands/lost_inputs.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_set>
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/trim/absent.h"
+#include "commands/trim/trim_surface.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+namespace {
+
+std::vector<CommandThing> waitingInputs(const MO_Command& command) {
+    std::vector<CommandThing> waiting;
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (MO_is_absent(input->node)) waiting.push_back(*input);
+    return waiting;
+}
+
+bool areAllWaiting(const MO_Command& command) {
+    const MO_CmdReference* input = command.constructors;
+    while (input && MO_is_absent(input->node)) input = input->next;
+    return !input;
+}
+
+bool canDoWithout(const BaseCommand& object, const std::vector<CommandThing>& inputs) {
+    const std::unique_ptr<BaseCommand> others = object.clone();
+    const auto mayGo = [&](const CommandThing& input) { return others->takeOut(input); };
+    return others && std::ranges::all_of(inputs, mayGo) && others->validate() == 0;
+}
+
+/// None where others end at what it draws, and get back what it has changed.
+std::vector<Output<Dag_node*>> resultsThatCanWait(const MO_Command& command) {
+    std::vector<Output<Dag_node*>> results;
+    for (const MO_CmdReference* made = command.targets; made; made = made->next) {
+        if (made->curve || MO_cmd_is_constructor(&command, made->node)) return {};
+        if (DAG_get_zq_surface(made->node) || DAG_get_zq_spline(made->node) || MO_is_absent(made->node))
+            results.emplace_back(made->node);
+    }
+    return results;
+}
+
+/// Who makes the input, or the surface that it lies on. Those that only change or trim it don't count.
+std::vector<MO_Command*> makersOf(const CommandThing& input) {
+    if (input.displayable) return MO_cmd_users(input.displayable, NodeUse::Made);
+    const Dag_node* const node = input.curve ? input.curve->surfaceNode : input.node;
+    std::vector<MO_Command*> makers = MO_cmd_users(node, NodeUse::Made);
+    std::erase_if(makers, [=](const MO_Command* maker) {
+        return maker->row.number == TrimSurface::kNumber || MO_cmd_is_constructor(maker, node);
+    });
+    const std::vector<MO_Command*> drawers = MO_cmd_users(input.curve, NodeUse::Made);
+    makers.insert(makers.end(), drawers.begin(), drawers.end());
+    return makers;
+}
+
+/// Over any number of commands
+bool standsOnFormer(const MO_Command& command) {
+    std::unordered_set<const MO_Command*> known{&command};
+    std::vector<const MO_Command*> next{&command};
+    while (!next.empty()) {
+        const MO_Command* const reader = next.back();
+        next.pop_back();
+        for (const MO_CmdReference* input = reader->constructors; input; input = input->next)
+            for (const MO_Command* maker : makersOf(*input)) {
+                if (!known.insert(maker).second) continue;
+                if (maker->keepsFormer) return true;
+                next.push_back(maker);
+            }
+    }
+    return false;
+}
+
+}  // namespace
+
+int MO_status_with_inputs(const MO_Command& command) {
+    if (command.status != 0) return command.status;
+    return !waitingInputs(command).empty() || standsOnFormer(command) ? kLacksInput : 0;
+}
+
+std::optional<int> MO_wait_with_inputs(const MO_Command& command, RunWithout run) {
+    const std::vector<CommandThing> waiting = waitingInputs(command);
+    if (waiting.empty()) return std::nullopt;
+    const std::vector<Output<Dag_node*>> results = resultsThatCanWait(command);
+    const bool lacksCurve = std::ranges::any_of(
+        waiting, [](const CommandThing& input) { return input.contact && input.contact->isFreeCurve(); });
+    if (results.empty()) return lacksCurve ? std::optional(kLacksInput) : std::nullopt;
+    std::vector<CommandThing> edges = waiting;
+    std::erase_if(edges, [](const CommandThing& input) { return !input.contact; });
+    const bool areNeeded = !edges.empty() && !canDoWithout(*command.object, edges);
+    // Who has results of each input sees to those of whole surfaces itself.
+    const bool isNothingLeft =
+        !command.object->hasResultsOfInputs() && (run == RunWithout::HasFailed || areAllWaiting(command));
+    if (!areNeeded && !isNothingLeft) return std::nullopt;
+    MO_wait_together(results);
+    return 0;
+}

@@ -1,0 +1,18 @@
+// Commands that read what isn't there for now, as a patch while a curve of its network is out of reach, or what a command that fails has left
+// from an earlier run. No shape made of that is right, so it waits as well, or the command says so.
+#pragma once
+#include <optional>
+
+struct MO_Command;
+
+/// What users are told where a run has gone well with such an input. Programs know the number.
+inline constexpr int kLacksInput = -7;
+
+/// The status of its last run, or that what it stands on isn't true.
+int MO_status_with_inputs(const MO_Command& command);
+
+/// Before a run, and after one that has shown nothing.
+enum class RunWithout : bool { IsToBeTried, HasFailed };
+/// Where inputs wait and the command can't do without them, all that it has made waits, too: 0. It stays, and kLacksInput, where others end
+/// at it or it is changed in place, and a curve is missing. Nothing: the run has to see.
+std::optional<int> MO_wait_with_inputs(const MO_Command& command, RunWithout run);

@@ -1,0 +1,196 @@
+// Commands while an input isn't there, or is only what an earlier run has left of it. Each says so, and is as before once it is back.
+#include "commands/lost_inputs.h"
+#include "application/change.h"
+#include "base/undo.h"
+#include "commands/history.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/skin.h"
+#include "commands/trim/absent.h"
+#include "edited_inputs.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+using qxLinear::Point;
+
+namespace commands_test {
+
+namespace {
+
+/// Makes its shape, or finds none, or fails.
+struct Source final : CommandOf<Source> {
+    static constexpr int kNumber = 125;
+    enum State : int32_t { IsThere, Waits, Fails };
+
+    Output<Dag_node*> result;
+    OwnShape<zq_surface> surface;
+    OwnShape<zq_spline> curve;
+    int32_t state = IsThere;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("result", result);
+        io("surface", surface);
+        io("curve", curve);
+        io("state", state);
+    }
+    int run() override {
+        if (state == Waits) return MO_put_away(result), 0;
+        if (state == Fails) return 1;
+        if (surface) return show(result, zq_copy(surface.get())) ? 0 : 1;
+        return show(result, zq_copy(curve.get())) ? 0 : 1;
+    }
+};
+const CommandRow row(Source::kNumber, "Source", kPlainCommand, makeCommand<Source>);
+
+Source* sourceOf(Dag_node* node) {
+    auto made = std::make_unique<Source>();
+    made->result = node;
+    if (const zq_surface* surface = DAG_get_zq_surface(node))
+        made->surface = ZqOwned<zq_surface>(zq_copy(surface));
+    else if (const zq_spline* curve = DAG_get_zq_spline(node))
+        made->curve = ZqOwned<zq_spline>(zq_copy(curve));
+    else
+        return nullptr;
+    Source* const its = made.get();
+    MO_Command* const command = MO_cmd_add(Source::kNumber, std::move(made));
+    EXPECT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    return its;
+}
+
+/// Places all over each shape that a command shows.
+using Sight = std::vector<std::vector<Point>>;
+
+std::vector<Point> placesOn(const zq_surface& surface) {
+    std::vector<Point> all;
+    for (int i = 0; i <= 8; ++i)
+        for (int k = 0; k <= 8; ++k)
+            all.push_back(nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), i / 8.),
+                                         std::lerp(surface.v.start(), surface.v.end(), k / 8.)));
+    return all;
+}
+std::vector<Point> placesOn(const zq_spline& curve) {
+    std::vector<Point> all;
+    for (int i = 0; i <= 32; ++i) {
+        double place[4] = {};  // also of one in parameters
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), i / 32.), &curve, place);
+        all.emplace_back(place[0], place[1], curve.dim > 2 ? place[2] : 0);
+    }
+    return all;
+}
+Sight sightOf(const MO_Command& command) {
+    Sight all;
+    for (const MO_CmdReference* made = command.targets; made; made = made->next) {
+        if (made->curve) {
+            if (DAG_is_curve_waiting(made->curve) || DAG_stays_curve_behind(made->curve)) continue;
+            if (MO_is_absent(made->curve->surfaceNode)) continue;
+            all.push_back(placesOn(*made->curve->spline));
+        } else if (MO_is_absent(made->node)) {
+            continue;
+        } else if (const zq_surface* surface = DAG_get_zq_surface(made->node)) {
+            all.push_back(placesOn(*surface));
+            if (DAG_get_first_trim_region(made->node)) all.back().emplace_back();  // others are whole
+        } else if (const zq_spline* curve = DAG_get_zq_spline(made->node)) {
+            all.push_back(placesOn(*curve));
+        }
+    }
+    return all;
+}
+double apart(const std::vector<Point>& a, const std::vector<Point>& b) {
+    if (a.size() != b.size()) return HUGE_VAL;
+    double most = 0;
+    for (size_t i = 0; i < a.size(); ++i) most = std::max(most, distance(a[i], b[i]));
+    return most;
+}
+bool areSame(const Sight& a, const Sight& b) {
+    constexpr double kSame = 1e-6;
+    return std::ranges::is_permutation(
+        a, b, [](const auto& its, const auto& other) { return apart(its, other) < kSame; });
+}
+
+void put(Source* source, Source::State state) {
+    scene_test::edit([=] {
+        change(source, &Source::state, int32_t(state));
+        MSG_send_update();
+    });
+}
+
+class LostInputs : public scene_test::Scene, public testing::WithParamInterface<EditedInputs> {};
+
+TEST_P(LostInputs, AreToldAndComeBack) {
+    const EditedInputs& kind = GetParam();
+    for (int lost = 0; lost < kind.count; ++lost)
+        for (const Source::State state : {Source::Waits, Source::Fails}) {
+            SCOPED_TRACE(testing::Message() << lost << (state == Source::Waits ? " waits" : " fails"));
+            std::vector<Dag_node*> nodes;
+            for (int i = 0; i < kind.count; ++i) nodes.push_back(kind.draw(i));
+            Source* const source = sourceOf(nodes[lost]);
+            if (!source) continue;
+            MO_Command* const command = MO_cmd_add(kind.number, kind.make(nodes));
+            if (!MO_cmd_install(command) || !isShownWith(kind, MO_cmd_execute(command))) continue;
+            MSG_send_update();
+            const int status = MO_status_with_inputs(*command);
+            const Sight before = sightOf(*command);
+            const auto expectBack = [&](const char* when) {
+                EXPECT_EQ(MO_status_with_inputs(*command), status) << when;
+                EXPECT_TRUE(areSame(sightOf(*command), before)) << when;
+            };
+            put(source, state);
+            EXPECT_NE(MO_status_with_inputs(*command), 0);
+            put(source, Source::IsThere), expectBack("back");
+            put(source, state), scene_test::undo(), MSG_send_update(), expectBack("undone");
+        }
+}
+
+std::vector<EditedInputs> allKinds() {
+    std::vector<EditedInputs> kinds(kEditedCurves.begin(), kEditedCurves.end());
+    kinds.insert(kinds.end(), kEditedFaces.begin(), kEditedFaces.end());
+    kinds.insert(kinds.end(), kEditedBodies.begin(), kEditedBodies.end());
+    return kinds;
+}
+INSTANTIATE_TEST_SUITE_P(All, LostInputs, testing::ValuesIn(allKinds()), EditedInputsOf::nameOf);
+
+using LostLines = scene_test::WithCommands;
+
+/// Over any number of commands, also in a file.
+TEST_F(LostLines, AreToldToAllThatStandsOnThem) {
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const wall = sheet({50, -10, -50}, {0, 120, 0}, {0, 0, 100});
+    auto meeting = std::make_unique<Intersect>();
+    meeting->first = wall, meeting->target = floor;
+    const Intersect& met = install(std::move(meeting));
+    ASSERT_EQ(met.onTarget.size(), 1);
+    auto skin = std::make_unique<Skin>();
+    skin->sections = {MoContact(DagNodeInstance(floor), met.onTarget[0].value),
+                      on(line({{50, 0, 40}, {50, 100, 40}}))};
+    const Skin& fin = install(std::move(skin));
+    auto offset = std::make_unique<Offset>();
+    offset->surfaces.emplace_back().surface = fin.surface.value, offset->distance = 3;
+    install(std::move(offset));
+    const auto expectStatus = [](int expected, const char* when) {
+        for (const int kind : {Skin::kNumber, Offset::kNumber})
+            EXPECT_EQ(MO_status_with_inputs(*MO_cmd_find_by_type(kind)), expected) << when;
+    };
+    expectStatus(0, "drawn");
+    scene_test::edit([&] { lift(wall, 200); });
+    expectStatus(kLacksInput, "apart");
+    scene_test::undo(), MSG_send_update(), expectStatus(0, "undone");
+    scene_test::redo(), MSG_send_update(), expectStatus(kLacksInput, "redone");
+    lift(wall, 0), expectStatus(0, "back");
+    lift(wall, 200);
+    DAG_set_name(wall, "wall");
+    while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+        DAG_insert_beside(VO_getWorld(), first);  // files have no others
+    VO_Universe* read = nullptr;
+    readBack(read), expectStatus(kLacksInput, "read");
+    lift(findNamed("wall"), 0), expectStatus(0, "back in the file");
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
+}
+
+}  // namespace
+
+}  // namespace commands_test
