@@ -39,10 +39,9 @@ namespace {
 /// Another body has met the surface there, and users have cut that: its command goes by where each part lies, and needs no others to tell
 /// what is enclosed.
 bool isOfBodies(const MO_Curve_on_Surface* curve) {
-    return std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), [](const MO_Command* drawer) {
-        const auto* const its = dynamic_cast<const Intersect*>(drawer->object.get());
-        return its && (its->uncutTarget.isInsideGone || its->uncutFirst.isInsideGone);
-    });
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const auto* const its = drawer ? dynamic_cast<const Intersect*>(drawer->object.get()) : nullptr;
+    return its && (its->uncutTarget.isInsideGone || its->uncutFirst.isInsideGone);
 }
 
 struct Piece {
@@ -89,7 +88,7 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
 }
 
 bool isOfWall(const MO_Curve_on_Surface* curve) {
-    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    const MO_Command* const drawer = MO_cos_drawer(curve);
     return drawer && drawer->row.number == Intersect::kNumber;
 }
 
@@ -97,7 +96,7 @@ bool isOfWall(const MO_Curve_on_Surface* curve) {
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
     if (!isOfWall(curve)) return curve->flags & COS_WINDOW_PIECE;
-    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+    const MO_Command* const drawer = MO_cos_drawer(curve);
     return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
 }
 
@@ -108,7 +107,7 @@ bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     if (inside == CosInside::Unknown || before.inside != MO_other_side(inside)) return false;
     MO_cos_set_sides(curve, {inside, before.wall});
     if (!isOfWall(curve)) return true;
-    auto* const drawer = static_cast<MO_Command*>(curve->ownerKey);
+    auto* const drawer = const_cast<MO_Command*>(MO_cos_drawer(curve));
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
     return true;
@@ -235,7 +234,7 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
         if (known.contains(piece) || !mayTurn(piece)) continue;
         for (const auto& [curve, inside] : MO_sides_in_space(piece)) {
             known.insert(curve);
-            const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
+            const MO_Command* const drawer = MO_cos_drawer(curve);
             const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
             const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
             if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
@@ -430,10 +429,10 @@ void goOnRound(const Pieces& window) {
         for (MO_Command* reader : MO_cmd_users(piece.curve, NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) readers.insert(reader);
     // Who draws one of them would go along its own result.
-    for (const Piece& piece : window) readers.erase(static_cast<MO_Command*>(piece.curve->ownerKey));
+    for (const Piece& piece : window) readers.erase(const_cast<MO_Command*>(MO_cos_drawer(piece.curve)));
     for (MO_Command* reader : readers) {
         const auto couldPick = [=](const Piece& piece) {
-            const auto* const drawer = static_cast<const MO_Command*>(piece.curve->ownerKey);
+            const MO_Command* const drawer = MO_cos_drawer(piece.curve);
             return !drawer || piece.curve->flags & COS_WINDOW_PIECE ||
                    (hasClosedWindow(*drawer) && !goesAlongOthersOf(*reader, *drawer, piece.curve)) ||
                    !isElder(drawer, reader);
