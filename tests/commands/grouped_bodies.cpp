@@ -298,4 +298,30 @@ TEST_F(GroupedBodies, MayBeUnitedOnceTheGroupHasMetOthers) {
         }
 }
 
+/// A closed body that lies in another one is its hollow: a box with a wall all round, that is opened by a sheet or by a tool.
+TEST_F(GroupedBodies, AreCutWithTheirHollow) {
+    const Box hollow{{3, 3, 3}, {97, 57, 27}}, above{{-50, -50, 15}, {150, 150, 80}},
+        corner{{60, 30, -10}, {120, 90, 50}};
+    const Solid wall = [=](const Point& at) { return std::max(kBlock(at), -hollow(at)); };
+    const auto wallIn = [=](const Box& box) { return kBlock.common(box) - hollow.common(box); };
+    for (const bool isSheet : {true, false}) {
+        SCOPED_TRACE(isSheet ? "sheet" : "tool");
+        Dag_node* const all = make("all");
+        for (const Box& box : {kBlock, hollow}) DAG_group_general(all, draw(box), true, true);
+        const std::vector<Dag_node*> skins = faces;
+        const Box& tool = isSheet ? above : corner;
+        const double from[] = {-50, -50, 15}, along[] = {150, -50, 15}, aside[] = {-50, 150, 15};
+        Dag_node* const cutter = isSheet ? draw(zq_srf_pln(from, along, aside)) : draw(tool);
+        meet(cutter, all);
+        for (Dag_node* const skin : skins) cutAtOnce(skin, tool);
+        cut(cutter, wall, false);
+        for (const Point& by : {Point(), Point(0, 0, 6), Point(0, 0, -9), Point()}) {
+            edit([&] { moveTo(cutter, by); });
+            EXPECT_NEAR(volume(), wallIn(kBlock) - wallIn(tool.moved(by)), 0.1) << by[2];
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 }  // namespace

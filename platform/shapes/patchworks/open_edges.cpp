@@ -128,3 +128,10 @@ bool MS_run_through(const zq_face& a, const zq_face& b, double near) {
     }
     return false;
 }
+
+bool MS_do_cross(std::span<const zq_face* const> a, std::span<const zq_face* const> b, double near) {
+    return std::ranges::any_of(a, [&](const zq_face* its) {
+        return std::ranges::any_of(b,
+                                   [&](const zq_face* other) { return MS_run_through(*its, *other, near); });
+    });
+}
