@@ -114,7 +114,7 @@ bool MS_run_through(const zq_face& a, const zq_face& b, double near) {
     std::vector<Way> edges;
     for (size_t i = 0; i < onA.size(); ++i) {
         const zq_spline& line = *onA[i].spline;
-        for (const CurveStretch& part : MO_meeting_within_faces(&a, line, &b, *onB[i].spline)) {
+        for (const CurveStretch& part : MO_meeting_of_two_faces(a, line, b, *onB[i].spline)) {
             if (edges.empty())
                 for (const zq_face* const face : {&a, &b})
                     std::ranges::move(waysAround(*face, 0, near), std::back_inserter(edges));
