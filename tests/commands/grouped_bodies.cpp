@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commands/construction/surface_offset_tool.h"
+#include "commands/history.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -296,6 +298,74 @@ TEST_F(GroupedBodies, MayBeUnitedOnceTheGroupHasMetOthers) {
             edit([&] { moveTo(nodes[moved], by); });
             EXPECT_NEAR(volume(), all(moved, by), 0.1) << moved << ' ' << by[1];
         }
+}
+
+/// A closed body that lies in another one is its hollow: a box with a wall all round, that is opened by a sheet or by a tool.
+TEST_F(GroupedBodies, AreCutWithTheirHollow) {
+    const Box hollow{{3, 3, 3}, {97, 57, 27}}, above{{-50, -50, 15}, {150, 150, 80}},
+        corner{{60, 30, -10}, {120, 90, 50}};
+    const Solid wall = [=](const Point& at) { return std::max(kBlock(at), -hollow(at)); };
+    const auto wallIn = [=](const Box& box) { return kBlock.common(box) - hollow.common(box); };
+    for (const bool isSheet : {true, false}) {
+        SCOPED_TRACE(isSheet ? "sheet" : "tool");
+        Dag_node* const all = make("all");
+        for (const Box& box : {kBlock, hollow}) DAG_group_general(all, draw(box), true, true);
+        const std::vector<Dag_node*> skins = faces;
+        const Box& tool = isSheet ? above : corner;
+        const double from[] = {-50, -50, 15}, along[] = {150, -50, 15}, aside[] = {-50, 150, 15};
+        Dag_node* const cutter = isSheet ? draw(zq_srf_pln(from, along, aside)) : draw(tool);
+        meet(cutter, all);
+        for (Dag_node* const skin : skins) cutAtOnce(skin, tool);
+        cut(cutter, wall, false);
+        for (const Point& by : {Point(), Point(0, 0, 6), Point(0, 0, -9), Point()}) {
+            edit([&] { moveTo(cutter, by); });
+            EXPECT_NEAR(volume(), wallIn(kBlock) - wallIn(tool.moved(by)), 0.1) << by[2];
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// A box that is rounded all round has a wall, whose sheets were cut out of larger ones. Another tool opens it as the first one did.
+TEST_F(GroupedBodies, AreOpenedByAnotherToolWithTheirHollow) {
+    constexpr double kRadius = 8, kThick = 3;
+    const auto rounded = [](const Point& size, double r) {
+        const double x = size[0] - 2 * r, y = size[1] - 2 * r, z = size[2] - 2 * r;
+        return x * y * z + 2 * r * (x * y + y * z + z * x) + M_PI * r * r * (x + y + z) +
+               4 * M_PI / 3 * r * r * r;
+    };
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    draw(kBlock);
+    uprights(foot, 30, kRadius), rim(foot, kRadius), rim(lifted(foot, 30), kRadius);
+    WithBodies::run();
+    for (const auto* rounds : {&round->fillets, &round->corners})
+        faces.insert(faces.end(), rounds->begin(), rounds->end());
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* const face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
+    made->distance = kThick;  // the first one's normal leads inwards
+    std::ranges::copy(install(std::move(made)).resultsOn(0), std::back_inserter(faces));
+    const std::vector<Dag_node*> skins = faces;
+    Dag_node* const all = make("all");
+    for (Dag_node* part : skins) {
+        for (Dag_node* its = part; its && its != VO_getWorld(); its = DAG_get_parent(its)) part = its;
+        if (part != all) DAG_group_general(all, part, true, true);
+    }
+    const double wall = rounded({100, 60, 30}, kRadius) -
+                        rounded({100 - 2 * kThick, 60 - 2 * kThick, 30 - 2 * kThick}, kRadius - kThick);
+
+    const Box first{{20, 20, 15}, {40, 40, 50}}, next{{25, 15, 10}, {55, 45, 45}};
+    Dag_node* const tool = draw(first);
+    meet(tool, all);
+    for (Dag_node* const skin : skins) cutAtOnce(skin, first);
+    cut(tool, Box{{20, 20, 27}, {40, 40, 30}}, false);
+    EXPECT_NEAR(volume(), wall - 400 * kThick, 3);
+    faces = skins;
+    Dag_node* const other = draw(next);
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(tool, NodeUse::Read, Intersect::kNumber), tool, other));
+        MSG_send_update();
+    });
+    EXPECT_NEAR(volume(), wall - 900 * kThick, 3);
 }
 
 }  // namespace

@@ -78,12 +78,8 @@ struct JoinedSheets {
 
 /// Closed bodies that cross have each an inside of its own. One that lies in another one is a hollow of that.
 bool doCross(const zq_shell& a, const zq_shell& b, double together) {
-    if (zq_n_sh_null_twin(&a, 1) != 0 || zq_n_sh_null_twin(&b, 1) != 0) return false;
-    const std::vector<zq_face*> others = zq_ring_members<zq_face>(b.first);
-    return zq_find_in_ring(a.first, [&](const zq_face* its) {
-               return std::ranges::any_of(
-                   others, [&](const zq_face* other) { return MS_run_through(*its, *other, together); });
-           }) != nullptr;
+    return zq_n_sh_null_twin(&a, 1) == 0 && zq_n_sh_null_twin(&b, 1) == 0 &&
+           MS_do_cross(zq_ring_members<zq_face>(a.first), zq_ring_members<zq_face>(b.first), together);
 }
 
 }  // namespace

@@ -114,7 +114,7 @@ bool MS_run_through(const zq_face& a, const zq_face& b, double near) {
     std::vector<Way> edges;
     for (size_t i = 0; i < onA.size(); ++i) {
         const zq_spline& line = *onA[i].spline;
-        for (const CurveStretch& part : MO_meeting_within_faces(&a, line, &b, *onB[i].spline)) {
+        for (const CurveStretch& part : MO_meeting_of_two_faces(a, line, b, *onB[i].spline)) {
             if (edges.empty())
                 for (const zq_face* const face : {&a, &b})
                     std::ranges::move(waysAround(*face, 0, near), std::back_inserter(edges));
@@ -127,4 +127,11 @@ bool MS_run_through(const zq_face& a, const zq_face& b, double near) {
         }
     }
     return false;
+}
+
+bool MS_do_cross(std::span<const zq_face* const> a, std::span<const zq_face* const> b, double near) {
+    return std::ranges::any_of(a, [&](const zq_face* its) {
+        return std::ranges::any_of(b,
+                                   [&](const zq_face* other) { return MS_run_through(*its, *other, near); });
+    });
 }

@@ -17,3 +17,6 @@ std::vector<OpenEdge> MS_open_edges(std::span<const zq_face* const> faces, const
 
 /// They do so farther than `near` from the edges of both.
 bool MS_run_through(const zq_face& a, const zq_face& b, double near);
+
+/// Of two closed bodies: else they lie apart, or one is a hollow of the other.
+bool MS_do_cross(std::span<const zq_face* const> a, std::span<const zq_face* const> b, double near);

@@ -451,17 +451,27 @@ ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_f
     return partsOf(uvCurve, stretchesInRing(uvCurve, faces, 2 * get_trim_crv_fit_tolerance(), Gaps::Between));
 }
 
+static std::vector<CurveStretch> inBoth(const std::vector<CurveStretch>& a,
+                                        const std::vector<CurveStretch>& b) {
+    std::vector<CurveStretch> common;
+    for (const CurveStretch& one : a)
+        for (const CurveStretch& other : b) {
+            const CurveStretch both{std::max(one.from, other.from), std::min(one.to, other.to)};
+            if (both.to > both.from) common.push_back(both);
+        }
+    return common;
+}
+
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
                                                   const zq_spline& onB, double beside) {
     const auto within = [=](const zq_face* faces, const zq_spline& curve) {
         return faces ? MO_uv_stretches_in_faces(&curve, faces, beside)
                      : std::vector{CurveStretch{curve.start(), curve.end()}};
     };
-    std::vector<CurveStretch> common;
-    for (const CurveStretch& one : within(a, onA))
-        for (const CurveStretch& other : within(b, onB)) {
-            const CurveStretch both{std::max(one.from, other.from), std::min(one.to, other.to)};
-            if (both.to > both.from) common.push_back(both);
-        }
-    return common;
+    return inBoth(within(a, onA), within(b, onB));
+}
+
+std::vector<CurveStretch> MO_meeting_of_two_faces(const zq_face& a, const zq_spline& onA, const zq_face& b,
+                                                  const zq_spline& onB) {
+    return inBoth(MO_uv_stretches_in_face(&onA, &a), MO_uv_stretches_in_face(&onB, &b));
 }

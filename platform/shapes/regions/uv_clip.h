@@ -28,6 +28,9 @@ std::vector<CurveStretch> MO_uv_stretches_by_edges(const zq_spline& uvCurve, con
 /// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
                                                   const zq_spline& onB, double beside = 0);
+/// The same of one face alone on each: others that they hang together with in a shell don't count.
+std::vector<CurveStretch> MO_meeting_of_two_faces(const zq_face& a, const zq_spline& onA, const zq_face& b,
+                                                  const zq_spline& onB);
 
 /// Where a whole curve lies.
 enum class UvPlace { Outside = 1, Inside = 2, Across = 3 };

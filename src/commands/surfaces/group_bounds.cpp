@@ -1,6 +1,7 @@
 #include "commands/surfaces/group_bounds.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <utility>
@@ -23,19 +24,25 @@ constexpr double kWide = 100;  ///< times the tolerance: what users take for joi
 struct Body {
     zq_mmbox box;
     std::vector<MetSurface> surfaces = {};
-    std::optional<bool> isClosed = {};        ///< once somebody has asked
+    std::vector<ZqOwnedFaces> owned = {};     ///< once somebody has asked
+    std::vector<const zq_face*> faces = {};   ///< the same
+    std::optional<bool> isClosed = {};        ///< the same
     std::optional<AmongCutters> inside = {};  ///< the same
 };
 
 bool isClosed(Body& body, double tolerance) {
     if (body.isClosed) return *body.isClosed;
-    std::vector<ZqOwnedFaces> owned;
-    std::vector<const zq_face*> faces;
     for (const MetSurface& its : body.surfaces)
         for (ZqOwnedFaces& face : MO_faces_in_world(its, its.faces.get()))
-            faces.push_back(owned.emplace_back(std::move(face)).get());
-    body.isClosed = MS_open_edges(faces, body.box, kWide * tolerance).empty();
+            body.faces.push_back(body.owned.emplace_back(std::move(face)).get());
+    body.isClosed = MS_open_edges(body.faces, body.box, kWide * tolerance).empty();
     return *body.isClosed;
+}
+
+/// A hollow bounds its body.
+bool doCross(Body& a, Body& b, double tolerance) {
+    return zq_box_box_meet(&a.box, &b.box, 3) && isClosed(a, tolerance) && isClosed(b, tolerance) &&
+           MS_do_cross(a.faces, b.faces, kWide * tolerance);
 }
 
 /// Where the body's walls come through the surface.
@@ -90,16 +97,21 @@ void MO_tell_what_bounds_group(std::vector<MetSurface>& surfaces, const std::vec
         zq_box_box_join(&body.box, &box, &body.box, 3);
         body.surfaces.push_back({its.its, its.faces, its.isTurned});
     }
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-        const auto own = all.find(bodies[i]);
-        std::vector<Body*> others;
-        for (auto& [number, other] : all)
-            if (own != all.end() && number != bodies[i] &&
-                zq_box_box_meet(zq_box(surfaces[i].its.surface.get()), &other.box, 3) &&
-                isClosed(own->second, tolerance) && isClosed(other, tolerance)) {
-                if (!other.inside) other.inside.emplace(other.surfaces, true, tolerance);
-                others.push_back(&other);
+    std::map<size_t, std::vector<Body*>> crossing;
+    for (auto a = all.begin(); a != all.end(); ++a)
+        for (auto b = std::next(a); b != all.end(); ++b)
+            if (doCross(a->second, b->second, tolerance)) {
+                crossing[a->first].push_back(&b->second), crossing[b->first].push_back(&a->second);
+                for (Body* const its : {&a->second, &b->second})
+                    if (!its->inside) its->inside.emplace(its->surfaces, true, tolerance);
             }
-        if (!others.empty()) leaveOutside(surfaces[i], others, tolerance);
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        const auto others = crossing.find(bodies[i]);
+        if (others == crossing.end()) continue;
+        std::vector<Body*> around = others->second;
+        std::erase_if(around, [&](const Body* other) {
+            return !zq_box_box_meet(zq_box(surfaces[i].its.surface.get()), &other->box, 3);
+        });
+        if (!around.empty()) leaveOutside(surfaces[i], around, tolerance);
     }
 }
