@@ -66,8 +66,8 @@ ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vecto
     return made;
 }
 
-/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
-/// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
+/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend, and where
+/// the curve comes to rest, the ends of the moved pieces point elsewhere. Inside of a corner it goes straight back to the next one.
 void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, const zq_spline& behind,
              const MC_Offset& offset, const MC_GoRound& draw, const MC_OffsetCheck* check) {
     Vector corner, arriving, leaving, pieceEnd, nextStart;
@@ -82,10 +82,13 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
     double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
     constexpr double kBack = 3.14159;  // there is no telling to which side
     if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
-    if (!(turn * offset.distance < 0)) return;
-
     const Vector end = corner + from * offset.distance, start = corner + to * offset.distance;
-    ZqOwned<zq_spline> flat = draw ? draw(corner, arriving, leaving) : nullptr;
+    const bool isInside = !(turn * offset.distance < 0);
+    ZqOwned<zq_spline> flat;
+    if (isInside)
+        flat.reset(zq_bs_line_2pt(end.data(), start.data()));
+    else if (draw)
+        flat = draw(corner, arriving, leaving);
     if (!flat && offset.connection == CONNECT_ROUND) {
         if (draw) return;
         const Vector axis = turn < 0 ? -normal : Vector(normal);
