@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "../nurbs/fixtures.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -437,6 +439,41 @@ TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {
     const Spline ring = makeSpline({3, 3, false, Periodic});
     const auto around = MC_offset_segment(ring.get(), {.distance = 0.1, .planar = false, .spanFactor = 50});
     EXPECT_TRUE(zq_q_bs_clsd(around.get()));
+}
+
+/// A rectangle on a bent ground, open or closed: round it, and as near to it as in a plane.
+TEST(Offset, OutlinesInSpaceKeepTheirCorners) {
+    const std::array<double, 2> corners[] = {{-50, -30}, {50, -30}, {50, 30}, {-50, 30}};
+    const std::function<double(double, double)> heights[] = {[](double x, double) { return x * x / 200; },
+                                                             [](double x, double y) { return x * y / 100; }};
+    for (const auto& height : heights)
+        for (const size_t first : {0, 1})
+            for (const size_t sides : {3, 4}) {
+                Spline outline;
+                for (size_t side = first; side < first + sides; ++side) {
+                    const auto &from = corners[side % 4], &to = corners[(side + 1) % 4];
+                    zq_spline* piece = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+                    for (int i = 0; i < 4; ++i) {
+                        const double x = std::lerp(from[0], to[0], i / 3.),
+                                     y = std::lerp(from[1], to[1], i / 3.), place[] = {x, y, height(x, y)};
+                        std::copy_n(place, 3, piece->cv(i));
+                    }
+                    if (!outline)
+                        outline.reset(piece);
+                    else
+                        ASSERT_EQ(zq_bs_merge(outline.get(), &piece), 0);
+                }
+                for (const double distance : {5., -5.}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << &height - heights << " " << first << sides << " " << distance);
+                    const auto made = MC_offset_bs(outline.get(),
+                                                   {.distance = distance, .planar = false, .spanFactor = 50});
+                    ASSERT_TRUE(made && made->pieces == 1);
+                    const auto [least, most] = distances(*made->first, *outline);
+                    EXPECT_GT(least, 4.95);
+                    EXPECT_LT(most, distance > 0 ? 5.05 : 8) << "corners stand out";
+                }
+            }
 }
 
 TEST(Offset, LongCurvesStaySmooth) {

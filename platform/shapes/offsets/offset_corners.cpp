@@ -16,6 +16,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/nearest_pair.h"
 #include "shapes/offsets/offset_trim.h"
 #include "shapes/splines.h"
 
@@ -111,6 +112,44 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
     if (zq_bs_merge(piece, &way) != 0) zq_delete(&way);
 }
 
+void moveEnd(zq_spline& piece, bool atEnd, const Vector& place) {
+    const int i = atEnd ? piece.cvCount() - 1 : 0;
+    const Vector weighted = place * piece.weight(i);
+    std::copy_n(weighted.data(), piece.dim, piece.cv(i));
+    zq_boxdel(&piece);
+}
+
+/// In space the pieces inside of a corner pass each other closely, and meet half way. False where they come nowhere near.
+bool meetInside(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next, double distance) {
+    constexpr double kClose = 0.25;
+    const NearestPair near = MC_nearest_pair(*piece, *next);
+    if (near.distance < 0 || near.distance > kClose * distance) return false;
+    ZqOwned<zq_spline> before(zq_bs_trim(piece->start(), near.t1, piece.get())),
+        behind(zq_bs_trim(near.t2, next->end(), next.get()));
+    if (!before || !behind) return false;
+    const Vector middle = (Vector(near.places[0]) + Vector(near.places[1])) / 2;
+    moveEnd(*before, true, middle), moveEnd(*behind, false, middle);
+    piece = std::move(before), next = std::move(behind);
+    return true;
+}
+
+/// The same for a curve in space: its sides turn with it, so the corner of the offset lies beside the plane of its own.
+void goRoundInSpace(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next, const zq_spline& before,
+                    const zq_spline& behind, const MC_Offset& offset) {
+    Vector corner, arriving, leaving, pieceEnd;
+    if (!MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
+        zq_set_pt_soe_bs(piece.get(), 1, pieceEnd.data()) != 0)
+        return;
+    MC_Offset inPlane = offset;
+    inPlane.normal = cross(arriving, leaving);
+    if (!inPlane.normal.normalize()) return;
+    inPlane.distance = dot(pieceEnd - corner, cross(inPlane.normal, arriving));
+    const bool isInside = inPlane.distance > 0 && offset.cutLoops && piece != next;
+    if (!isInside || !meetInside(piece, next, inPlane.distance))
+        goRound(piece.get(), next.get(), before, behind, inPlane, nullptr, nullptr);
+}
+
 /// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
     pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
@@ -143,7 +182,10 @@ void MC_go_round_corners(std::vector<ZqOwned<zq_spline>>& pieces,
     const size_t corners = pieces.size() - !closed;
     for (size_t i = 0; i < corners; ++i) {
         const size_t next = (i + 1) % pieces.size();
-        if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
+        if (isMeeting(pieces[i].get(), pieces[next].get(), offset)) continue;
+        if (!offset.planar)
+            goRoundInSpace(pieces[i], pieces[next], *segments[i], *segments[next], offset);
+        else
             goRound(pieces[i].get(), pieces[next].get(), *segments[i], *segments[next], offset, draw, check);
     }
 }
