@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "../nurbs/fixtures.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -139,6 +141,46 @@ TEST(Offset, ControlPointsInOnePlaceMakeACorner) {
                         << degree << more << apart;
                 }
             }
+}
+
+/// On a grid, with corners of control points in one place. Beside these the curve comes to rest, and nothing but its shape tells where its
+/// offset leads.
+TEST(Offset, CornersBetweenBentSidesAreCutInside) {
+    const struct {
+        int degree;
+        double distance, range;
+        std::vector<double> heights;  ///< over steps of 20
+        std::vector<size_t> corners;
+    } cases[] = {
+        {3, -1, 9, {-10, 10, -10, -10, 0, 0, -10, -30}, {3, 5}},
+        {5, -1, 8, {-10, 0, -20, -10, -10, 0, 20, 20}, {3}},
+        {2, 1, 8, {10, 0, 10, 10, 20, 0, 0, -10}, {3, 5}},
+        {3, 3, 7, {0, 20, 0, 0, 10, 20, 40, 40}, {3}},
+        {5, 1, 1, {10, 10, 0, 20, 30, 50, 50, 30}, {3, 5}},
+        {5, 1, 1000, {10, 10, 0, 20, 30, 50, 50, 30}, {3, 5}},
+        {7, 3, 7, {0, 10, 0, 10, 30, 20, 10, 20}, {3}},
+    };
+    for (const auto& [degree, distance, range, heights, corners] : cases) {
+        SCOPED_TRACE(testing::Message() << "degree " << degree << " at " << distance << " over " << range);
+        std::vector<std::array<double, 3>> points;
+        for (size_t i = 0; i < heights.size(); ++i)
+            points.insert(points.end(), std::ranges::find(corners, i) == corners.end() ? 1 : degree,
+                          {20. * static_cast<double>(i), heights[i], 0});
+        const int spans = static_cast<int>(points.size()) - degree;
+        const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, range / spans));
+        for (size_t i = 0; i < points.size(); ++i) std::ranges::copy(points[i], s->cv(static_cast<int>(i)));
+        double off;
+        const auto result =
+            MC_offset_bs(s.get(), {.distance = distance, .tolerance = 0.01, .spanFactor = 20}, &off);
+        ASSERT_TRUE(result && result->pieces == 1);
+        EXPECT_LE(off, 0.01);
+        EXPECT_GT(distances(*result->first, *s).first, std::abs(distance) - 0.02);
+        for (const int end : {0, 1}) {
+            double on[3], beside[3];
+            zq_set_pt_soe_bs(s.get(), end, on), zq_set_pt_soe_bs(result->first, end, beside);
+            EXPECT_NEAR(zq_v_dist(on, beside, 3), std::abs(distance), 0.01) << end;
+        }
+    }
 }
 
 TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
@@ -397,6 +439,41 @@ TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {
     const Spline ring = makeSpline({3, 3, false, Periodic});
     const auto around = MC_offset_segment(ring.get(), {.distance = 0.1, .planar = false, .spanFactor = 50});
     EXPECT_TRUE(zq_q_bs_clsd(around.get()));
+}
+
+/// A rectangle on a bent ground, open or closed: round it, and as near to it as in a plane.
+TEST(Offset, OutlinesInSpaceKeepTheirCorners) {
+    const std::array<double, 2> corners[] = {{-50, -30}, {50, -30}, {50, 30}, {-50, 30}};
+    const std::function<double(double, double)> heights[] = {[](double x, double) { return x * x / 200; },
+                                                             [](double x, double y) { return x * y / 100; }};
+    for (const auto& height : heights)
+        for (const size_t first : {0, 1})
+            for (const size_t sides : {3, 4}) {
+                Spline outline;
+                for (size_t side = first; side < first + sides; ++side) {
+                    const auto &from = corners[side % 4], &to = corners[(side + 1) % 4];
+                    zq_spline* piece = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+                    for (int i = 0; i < 4; ++i) {
+                        const double x = std::lerp(from[0], to[0], i / 3.),
+                                     y = std::lerp(from[1], to[1], i / 3.), place[] = {x, y, height(x, y)};
+                        std::copy_n(place, 3, piece->cv(i));
+                    }
+                    if (!outline)
+                        outline.reset(piece);
+                    else
+                        ASSERT_EQ(zq_bs_merge(outline.get(), &piece), 0);
+                }
+                for (const double distance : {5., -5.}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << &height - heights << " " << first << sides << " " << distance);
+                    const auto made = MC_offset_bs(outline.get(),
+                                                   {.distance = distance, .planar = false, .spanFactor = 50});
+                    ASSERT_TRUE(made && made->pieces == 1);
+                    const auto [least, most] = distances(*made->first, *outline);
+                    EXPECT_GT(least, 4.95);
+                    EXPECT_LT(most, distance > 0 ? 5.05 : 8) << "corners stand out";
+                }
+            }
 }
 
 TEST(Offset, LongCurvesStaySmooth) {

@@ -51,6 +51,12 @@ TEST(Splines, TangentsExistWhereTheSplineStandsStill) {
         EXPECT_NEAR(T[0], 1, 1e-12) << side;
     }
     EXPECT_FALSE(MC_unit_tangent_at(s.get(), 1.1, 1, P, T));
+    // Just beside these places it is on the same way.
+    for (const double t : {1e-9, 1 - 1e-9})
+        for (const int side : {0, 1}) {
+            ASSERT_TRUE(MC_unit_tangent_at(s.get(), t, side, P, T));
+            EXPECT_NEAR(T[0], 1, 1e-6) << t << " " << side;
+        }
 
     // A polyline with its corner and its end twice
     const double knots[] = {0, 1, 2, 3, 4}, corners[][2] = {{0, 0}, {1, 0}, {1, 0}, {1, 2}, {1, 2}};

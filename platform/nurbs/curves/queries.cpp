@@ -12,6 +12,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
@@ -82,26 +83,10 @@ int findPlane(const std::vector<Point>& points, int dim, double* normal) {
 
 // Smoothness
 
-/// The unit tangent on one side of a parameter. Where the speed is zero the next derivative tells the direction.
-bool tangent(const zq_spline& s, double t, Side side, double* out) {
-    const int dim = s.dim;
-    double values[4 * 5];
-    if (!evaluate(SplineView(s), t, 3, values, side)) return false;
-    for (int order = 1; order <= 3; ++order) {
-        const double* d = values + order * (s.rational < 0 ? dim + 1 : dim);
-        double length = 0;
-        for (int c = 0; c < dim; ++c) length = std::hypot(length, d[c]);
-        if (length <= ZQ_tol_mach) continue;
-        const double sign = side == Side::Left && order == 2 ? -1 : 1;
-        for (int c = 0; c < dim; ++c) out[c] = sign * d[c] / length;
-        return true;
-    }
-    return false;
-}
-
 bool agree(const zq_spline& a, double endA, Side sideA, const zq_spline& b, double startB, double cosine) {
-    double before[4], after[4], product = 0;
-    if (!tangent(a, endA, sideA, before) || !tangent(b, startB, Side::Right, after)) return false;
+    double place[3], before[3], after[3], product = 0;
+    if (!unitTangent(a, endA, sideA, place, before) || !unitTangent(b, startB, Side::Right, place, after))
+        return false;
     for (int c = 0; c < a.dim; ++c) product += before[c] * after[c];
     return product >= cosine;
 }

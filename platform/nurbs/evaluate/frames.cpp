@@ -167,6 +167,19 @@ bool directionOfPolygon(const zq_spline& spline, double t, bool leaving, const d
     return look(leaving) || look(!leaving);
 }
 
+/// Whether t comes before the place where a spline stands still, or behind it. Within a span, what little speed is left there tells; at a
+/// knot it may come from control points that only nearly lie in one place.
+bool isBeforeRest(const zq_spline& spline, double t, bool leaving, const double* derivatives) {
+    const int dim = spline.dim;
+    const double* const knots = spline.knots.data();
+    const int span = findSpan(knots, spline.degree, spline.spans, t, Side::Right);
+    const double from = knots[span + spline.degree - 1], to = knots[span + spline.degree];
+    constexpr double kRounding = 1e-13;
+    const double rounding = kRounding * spline.degree * (1 + zq_v_len(derivatives, dim)) / (to - from);
+    if (!(from < t && t < to && zq_v_len(derivatives + dim, dim) > rounding)) return !leaving;
+    return zq_v_dot(derivatives + dim, derivatives + 2 * dim, dim) < 0;
+}
+
 /// The part of the second derivative across the first one, over the squared speed.
 Vector bendOf(const Vector& d1, const Vector& d2) {
     const double speed2 = d1.length2();
@@ -247,7 +260,7 @@ bool nurbs::unitTangent(const zq_spline& spline, double t, Side side, double* P,
         double unit[3] = {};
         std::copy_n(derivatives + order * spline.dim, spline.dim, unit);
         if (zq_V_unit_eps(unit, spline.dim, ZQ_tol_dist) != 0) continue;
-        if (order == 2 && !leaving) zq_V_neg(unit, spline.dim);
+        if (order == 2 && isBeforeRest(spline, t, leaving, derivatives)) zq_V_neg(unit, spline.dim);
         std::copy_n(unit, spline.dim, tangent);
         return true;
     }

@@ -8,7 +8,6 @@
 #include <span>
 #include <vector>
 
-#include "application/tolerances.h"
 #include "base/os/tasks.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -23,6 +22,7 @@
 #include "nurbs/rings.h"
 #include "shapes/curves/reversals.h"
 #include "shapes/curves/segments.h"
+#include "shapes/offsets/exact_offset.h"
 #include "shapes/offsets/offset_arcs.h"
 #include "shapes/offsets/offset_corners.h"
 #include "shapes/offsets/offset_polygon.h"
@@ -30,162 +30,9 @@
 #include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
-using qxLinear::Normal;
 using qxLinear::Vector;
 
 namespace {
-
-struct Place {
-    Vector point, tangent;
-};
-
-/// The exact offset of a smooth curve.
-class ExactOffset {
- public:
-    ExactOffset(const zq_spline& curve, const MC_Offset& offset)
-        : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
-        if (!offset.planar) m_isUsable = transport();
-    }
-
-    bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
-
-    /// `span` is where the last place was found: the next one mostly lies there, too.
-    bool at(double t, double* out, int& span) const {
-        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out, span);
-        const auto place = placeAt(t);
-        if (!place) return false;
-        Vector side;
-        if (m_frames.empty()) {
-            side = cross(m_normal, place->tangent);
-            if (!side.normalize()) return false;
-        } else {
-            const auto frame = std::ranges::upper_bound(m_frames, t, {}, &Frame::t);
-            const Frame& from = frame == m_frames.begin() ? *frame : frame[-1];
-            side = turned(from, *place);
-            if (m_twist != 0)
-                side = rotate(side, Normal(place->tangent),
-                              m_twist * (t - m_curve.start()) / (m_curve.end() - m_curve.start()));
-        }
-        const Vector moved = place->point + side * m_distance;
-        std::copy_n(moved.data(), m_curve.dim, out);
-        return true;
-    }
-
-    /// Its derivative, where that can be told.
-    bool slopeAt(double t, double* out) const {
-        double d[3 * 3];
-        if (m_curve.dim != 3 || !m_frames.empty() || !nurbs::evaluate(m_view, t, 2, d)) return false;
-        const Vector side = cross(m_normal, Vector(d + 3)), turn = cross(m_normal, Vector(d + 6));
-        const double length = side.length();
-        if (!(length > 1e-8 * (1 + Vector(d).length()))) return false;
-        const Vector unit = side / length;
-        const Vector slope = Vector(d + 3) + (turn - unit * dot(unit, turn)) * (m_distance / length);
-        std::copy_n(slope.data(), 3, out);
-        return true;
-    }
-
- private:
-    struct Frame {
-        double t;
-        Place place;
-        Vector side;
-    };
-
-    /// The span that holds t, alone: it is found at once next to the last one.
-    nurbs::SplineView viewAt(double t, int& span) const {
-        if (m_view.periodic) return m_view;
-        const double* end = m_view.knots + m_view.degree;
-        if (span + 1 < m_view.spans && end[span] <= t) ++span;
-        if (!(end[span - 1] <= t && t < end[span]))
-            span = nurbs::findSpan(m_view.knots, m_view.degree, m_view.spans, t);
-        nurbs::SplineView view = m_view;
-        view.knots += span, view.cvs += static_cast<size_t>(span) * view.stride, view.spans = 1;
-        return view;
-    }
-
-    /// The way that nearly all places go.
-    bool inPlane(double t, double* out, int& span) const {
-        double d[2 * 3];
-        if (!nurbs::evaluate(viewAt(t, span), t, 1, d)) return false;
-        const Vector side = cross(m_normal, Vector(d + 3));
-        const double length2 = side.length2();
-        constexpr double kStill = 1e-16;
-        if (!(length2 > kStill * (1 + Vector(d).length2()))) {
-            const auto place = placeAt(t);
-            Vector limit = place ? cross(m_normal, place->tangent) : Vector();
-            if (!limit.normalize()) return false;
-            zq_V_ApbB(place->point.data(), m_distance, limit.data(), out, 3);
-            return true;
-        }
-        zq_V_ApbB(d, m_distance / std::sqrt(length2), side.data(), out, 3);
-        return true;
-    }
-
-    std::optional<Place> placeAt(double t) const {
-        double d[2 * 5];
-        Place place;
-        if (!nurbs::evaluate(m_view, t, 1, d)) return std::nullopt;
-        std::copy_n(d, m_curve.dim, place.point.data());
-        std::copy_n(d + m_curve.dim, m_curve.dim, place.tangent.data());
-        constexpr double kStill = 1e-9;
-        if (place.tangent.length() > kStill * (1 + place.point.length()) && place.tangent.normalize())
-            return place;
-        // Where control points coincide, the tangent is a limit.
-        const double inside = std::clamp(t, m_curve.start(), m_curve.end());
-        if (!MC_unit_tangent_at(&m_curve, inside, inside < m_curve.end(), place.point.data(),
-                                place.tangent.data()))
-            return std::nullopt;
-        return place;
-    }
-
-    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places,
-    /// then so that the tangents agree.
-    static Vector turned(const Frame& from, const Place& to) {
-        const auto reflect = [](const Vector& v, const Vector& mirror) {
-            const double length2 = mirror.length2();
-            return length2 > 0 ? v - mirror * (2 * dot(v, mirror) / length2) : v;
-        };
-        const Vector way = to.point - from.place.point;
-        const Vector side = reflect(from.side, way), tangent = reflect(from.place.tangent, way);
-        return reflect(side, to.tangent - tangent);
-    }
-
-    bool transport() {
-        constexpr int kInSpan = 16;
-        const double* knots = m_view.knots + m_view.degree - 1;
-        for (int i = 0; i < m_view.spans; ++i)
-            for (int k = 0; k <= kInSpan && knots[i] < knots[i + 1]; ++k) {
-                if (k == kInSpan && i + 1 < m_view.spans) continue;
-                const double t = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan);
-                const auto place = placeAt(t);
-                if (!place) return false;
-                Vector side;
-                if (m_frames.empty()) {
-                    side = cross(m_normal, place->tangent);
-                    if (!side.normalize()) side = place->tangent.orthogonalVector();
-                } else {
-                    side = turned(m_frames.back(), *place);
-                    side.normalize();
-                }
-                m_frames.push_back({t, *place, side});
-            }
-        // A closed curve comes back to where it started; what its sides have turned meanwhile is taken back on the way.
-        const Frame &first = m_frames.front(), &last = m_frames.back();
-        if ((first.place.point - last.place.point).length() < get_crv_fit_tolerance() &&
-            dot(first.place.tangent, last.place.tangent) > 1 - 1e-6)
-            m_twist =
-                std::atan2(dot(cross(last.side, first.side), last.place.tangent), dot(last.side, first.side));
-        return true;
-    }
-
-    const zq_spline& m_curve;
-    const nurbs::SplineView m_view;
-    const double m_distance;
-    const Vector m_normal;
-    std::vector<Frame> m_frames;
-    double m_twist = 0;
-    bool m_isUsable = true;
-};
 
 /// With joints at the knots that occur so often.
 std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction exact, int leastCopies,
@@ -364,7 +211,7 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
         deviation = std::max(deviation, off);
     }
     if (!isWhole || pieces.empty()) return {};
-    if (offset.planar && offset.connection != CONNECT_DIRECTLY) {
+    if (offset.connection != CONNECT_DIRECTLY) {
         const auto check = mayRunOut && moved.size() > 1 ? makeCheck(deviation) : nullptr;
         MC_go_round_corners(pieces, moved, isClosed, offset, goRound, check.get());
     }
@@ -429,19 +276,87 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
     return curveOf(pieces, spline->dim);
 }
 
+/// The segments of a curve in space, one after the other. Behind a corner its side is the one that it had, turned with the curve.
+class OffsetInSpace {
+ public:
+    /// The twist is that on the way of one unit of the parameter.
+    explicit OffsetInSpace(const MC_Offset& offset, double twist = 0) : m_offset(offset), m_twist(twist) {}
+
+    ZqOwned<zq_spline> operator()(const zq_spline& segment, double* deviation) {
+        ZqOwned<zq_spline> moved;
+        if (begin(segment)) moved = MC_offset_segment(&segment, m_offset, deviation);
+        return moved && end(segment) ? std::move(moved) : nullptr;
+    }
+
+    /// By how much the side of a closed curve has turned about it when it comes back to its start.
+    static double turnOf(const zq_spline& closed, const MC_Offset& offset) {
+        const std::vector<ZqOwned<zq_spline>> parts = smoothParts(closed);
+        OffsetInSpace way(offset);
+        for (const ZqOwned<zq_spline>& part : parts)
+            if (!way.begin(*part) || !way.end(*part)) return 0;
+        Vector leaving;
+        if (parts.empty() || !way.begin(*parts.front())) return 0;
+        const auto first = sideAt(*parts.front(), offset, false, leaving),
+                   last = sideAt(*parts.front(), way.m_offset, false, leaving);
+        return first && last ? std::atan2(dot(cross(*first, *last), leaving), dot(*first, *last)) : 0;
+    }
+
+ private:
+    static std::optional<Vector> sideAt(const zq_spline& segment, const MC_Offset& offset, bool atEnd,
+                                        Vector& tangent) {
+        const double t = atEnd ? segment.end() : segment.start();
+        const ExactOffset exact(segment, offset);
+        Vector place, moved;
+        int span = 0;
+        if (!exact.isUsable() || !exact.at(t, moved.data(), span) ||
+            !MC_unit_tangent_at(&segment, t, !atEnd, place.data(), tangent.data()))
+            return std::nullopt;
+        return (moved - place) / offset.distance;
+    }
+
+    bool begin(const zq_spline& segment) {
+        m_offset.twist = m_twist * (segment.end() - segment.start());
+        if (!m_side) return true;
+        Vector corner, leaving;
+        if (!MC_unit_tangent_at(&segment, segment.start(), 1, corner.data(), leaving.data())) return false;
+        const Vector middle = m_arriving + leaving;
+        constexpr double kBack = 1e-6;  // there it stays in its plane
+        m_offset.normal =
+            middle.length() > kBack
+                ? cross(leaving, *m_side - middle * (2 * dot(*m_side, middle) / middle.length2()))
+                : cross(m_arriving, *m_side);
+        return true;
+    }
+    bool end(const zq_spline& segment) {
+        m_side = sideAt(segment, m_offset, true, m_arriving);
+        return m_side.has_value();
+    }
+
+    MC_Offset m_offset;
+    const double m_twist;
+    Vector m_arriving;
+    std::optional<Vector> m_side;
+};
+
 }  // namespace
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, double* deviation) {
     MC_Offset offset = asked;
     if (spline && spline->degree == 1) offset.connection = CONNECT_STRAIGHT;
     const auto move = [&](const zq_spline& segment, double* off) {
-        if (segment.degree > 1 || !offset.planar) return MC_offset_segment(&segment, offset, off);
+        if (segment.degree > 1) return MC_offset_segment(&segment, offset, off);
         ZqOwned<zq_spline> moved(zq_bs_copy(&segment));
         if (!MO_offset_control_polygon(moved.get(), offset.normal, offset.distance)) moved.reset();
         return moved;
     };
-    if (!offset.planar || offset.distance == 0)
-        return offsetBy(spline, offset, move, nullptr, nullptr, false, deviation);
+    if (offset.distance == 0) return offsetBy(spline, offset, move, nullptr, nullptr, false, deviation);
+    if (!offset.planar) {
+        // What it has turned by then is taken back on the way.
+        const double turn = nurbs::isSound(spline) && spline->dim == 3 && zq_q_bs_clsd(spline)
+                                ? OffsetInSpace::turnOf(*spline, offset) / (spline->end() - spline->start())
+                                : 0;
+        return offsetBy(spline, offset, OffsetInSpace(offset, -turn), nullptr, nullptr, false, deviation);
+    }
     const auto check = [&](double off) {
         return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
     };

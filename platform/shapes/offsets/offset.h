@@ -15,6 +15,7 @@ struct MC_Offset {
     /// go to the side at their start, and turn about the curve as little as they can from there.
     qxLinear::Vector normal{0, 0, 1};
     bool planar = true;
+    double twist = 0;  ///< without a plane: by so much the side turns about the curve on its way
 
     double tolerance = 1e-3;
     double spanFactor =

@@ -16,6 +16,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/nearest_pair.h"
 #include "shapes/offsets/offset_trim.h"
 #include "shapes/splines.h"
 
@@ -66,8 +67,8 @@ ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vecto
     return made;
 }
 
-/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
-/// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
+/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend, and where
+/// the curve comes to rest, the ends of the moved pieces point elsewhere. Inside of a corner it goes straight back to the next one.
 void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, const zq_spline& behind,
              const MC_Offset& offset, const MC_GoRound& draw, const MC_OffsetCheck* check) {
     Vector corner, arriving, leaving, pieceEnd, nextStart;
@@ -82,10 +83,13 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
     double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
     constexpr double kBack = 3.14159;  // there is no telling to which side
     if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
-    if (!(turn * offset.distance < 0)) return;
-
     const Vector end = corner + from * offset.distance, start = corner + to * offset.distance;
-    ZqOwned<zq_spline> flat = draw ? draw(corner, arriving, leaving) : nullptr;
+    const bool isInside = !(turn * offset.distance < 0);
+    ZqOwned<zq_spline> flat;
+    if (isInside)
+        flat.reset(zq_bs_line_2pt(end.data(), start.data()));
+    else if (draw)
+        flat = draw(corner, arriving, leaving);
     if (!flat && offset.connection == CONNECT_ROUND) {
         if (draw) return;
         const Vector axis = turn < 0 ? -normal : Vector(normal);
@@ -106,6 +110,44 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
     if (!flat) return;
     zq_spline* way = between(*flat, pieceEnd, nextStart, piece->dim).release();
     if (zq_bs_merge(piece, &way) != 0) zq_delete(&way);
+}
+
+void moveEnd(zq_spline& piece, bool atEnd, const Vector& place) {
+    const int i = atEnd ? piece.cvCount() - 1 : 0;
+    const Vector weighted = place * piece.weight(i);
+    std::copy_n(weighted.data(), piece.dim, piece.cv(i));
+    zq_boxdel(&piece);
+}
+
+/// In space the pieces inside of a corner pass each other closely, and meet half way. False where they come nowhere near.
+bool meetInside(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next, double distance) {
+    constexpr double kClose = 0.25;
+    const NearestPair near = MC_nearest_pair(*piece, *next);
+    if (near.distance < 0 || near.distance > kClose * distance) return false;
+    ZqOwned<zq_spline> before(zq_bs_trim(piece->start(), near.t1, piece.get())),
+        behind(zq_bs_trim(near.t2, next->end(), next.get()));
+    if (!before || !behind) return false;
+    const Vector middle = (Vector(near.places[0]) + Vector(near.places[1])) / 2;
+    moveEnd(*before, true, middle), moveEnd(*behind, false, middle);
+    piece = std::move(before), next = std::move(behind);
+    return true;
+}
+
+/// The same for a curve in space: its sides turn with it, so the corner of the offset lies beside the plane of its own.
+void goRoundInSpace(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next, const zq_spline& before,
+                    const zq_spline& behind, const MC_Offset& offset) {
+    Vector corner, arriving, leaving, pieceEnd;
+    if (!MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
+        zq_set_pt_soe_bs(piece.get(), 1, pieceEnd.data()) != 0)
+        return;
+    MC_Offset inPlane = offset;
+    inPlane.normal = cross(arriving, leaving);
+    if (!inPlane.normal.normalize()) return;
+    inPlane.distance = dot(pieceEnd - corner, cross(inPlane.normal, arriving));
+    const bool isInside = inPlane.distance > 0 && offset.cutLoops && piece != next;
+    if (!isInside || !meetInside(piece, next, inPlane.distance))
+        goRound(piece.get(), next.get(), before, behind, inPlane, nullptr, nullptr);
 }
 
 /// Joins the pieces that meet, and with a connection the others, too.
@@ -140,7 +182,10 @@ void MC_go_round_corners(std::vector<ZqOwned<zq_spline>>& pieces,
     const size_t corners = pieces.size() - !closed;
     for (size_t i = 0; i < corners; ++i) {
         const size_t next = (i + 1) % pieces.size();
-        if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
+        if (isMeeting(pieces[i].get(), pieces[next].get(), offset)) continue;
+        if (!offset.planar)
+            goRoundInSpace(pieces[i], pieces[next], *segments[i], *segments[next], offset);
+        else
             goRound(pieces[i].get(), pieces[next].get(), *segments[i], *segments[next], offset, draw, check);
     }
 }
