@@ -39,10 +39,10 @@ namespace {
 /// Another body has met the surface there, and users have cut that: its command goes by where each part lies, and needs no others to tell
 /// what is enclosed.
 bool isOfBodies(const MO_Curve_on_Surface* curve) {
-    const auto* const drawer = static_cast<const MO_Command*>(curve->ownerKey);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return false;
-    const auto& its = static_cast<const Intersect&>(*drawer->object);
-    return its.uncutTarget.isInsideGone || its.uncutFirst.isInsideGone;
+    return std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), [](const MO_Command* drawer) {
+        const auto* const its = dynamic_cast<const Intersect*>(drawer->object.get());
+        return its && (its->uncutTarget.isInsideGone || its->uncutFirst.isInsideGone);
+    });
 }
 
 struct Piece {
