@@ -9,6 +9,7 @@
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/surface_curves.h"
@@ -320,6 +321,33 @@ TEST_F(CombinedSurfaces, AreOffsetAsFarAsTheirTrimsLeaveThem) {
     expectCorners();
     edit([&] { mo_srf_node_reverse_dir(floor, UvChange::ReverseBoth), MSG_send_update(); });
     expectCorners();
+}
+
+/// A roof comes apart at its ridge, below a steep vault there is no room, and above it the spans may not suffice.
+TEST_F(CombinedSurfaces, TellWhyTheirOffsetIsNotAsAsked) {
+    struct {
+        int degree;
+        double height, distance, tolerance;
+        int status;
+    } const cases[] = {{1, 1, -1, 1e-3, VariableSurfaceOffset::HasCrease},
+                       {1, 1, 1, 1e-3, VariableSurfaceOffset::HasCrease},
+                       {2, 60, -1, 1e-3, VariableSurfaceOffset::HasNoRoom},
+                       {2, 60, 1, 1e-3, 0},
+                       {2, 90, 1, 1e-6, VariableSurfaceOffset::StaysOff}};
+    for (const auto& [degree, height, distance, tolerance, status] : cases) {
+        zq_surface* const bent = zq_bld_srf(3, degree, 1, 3 - degree, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        zq_set_srf_sim_knu(bent), zq_set_srf_sim_knv(bent);
+        for (int i = 0; i < 3; ++i)
+            for (const int j : {0, 1}) {
+                const double place[] = {10. * i, 20. * j, i == 1 ? height : 0};
+                std::copy_n(place, 3, bent->cv(i, j));
+            }
+        auto made = std::make_unique<VariableSurfaceOffset>();
+        made->surfaces.emplace_back(DagNodeInstance(add(bent)));
+        for (int i = 0; double& its : made->distances) its = distance * (1 + i++);
+        made->tolerance = tolerance;
+        install(std::move(made), status);
+    }
 }
 
 TEST_F(CombinedSurfaces, ThatAreClosedOpenWhereDistancesDiffer) {

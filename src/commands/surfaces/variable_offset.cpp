@@ -101,7 +101,9 @@ int VariableSurfaceOffset::run() {
     if (isOtherSide)
         for (double& distance : *offset.corners) distance = -distance;
     OffsetSurface made = MS_offset_surface_fit(*ground, offset);
-    return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
+    if (made.status == OffsetSurface::Creased) return HasCrease;
+    if (!show(result, made.surface.release(), "varoff")) return HasNoRoom;
+    return made.deviation > tolerance * 1.01 ? StaysOff : 0;
 }
 
 bool VariableSurfaceOffset::replace(const CommandThing& input, const CommandThing& replacement) {

@@ -11,9 +11,11 @@
 struct VariableSurfaceOffset final : WithHand<CommandOf<VariableSurfaceOffset>> {
     static constexpr int kNumber = 97;
     enum Status : int {
-        DontMeet = 1,
-        HasNoRoom = 2
-    };  ///< no surface, or what their trims leave isn't one with four corners; it would fold
+        DontMeet = 1,   ///< there is no surface, or what their trims leave isn't one with four corners
+        HasNoRoom = 2,  ///< it would fold
+        HasCrease = 3,  ///< there its sides would come apart: it has to be cut first
+        StaysOff = 4    ///< by more than the tolerance; it is shown all the same
+    };
 
     std::vector<Input<DagNodeInstance>> surfaces;  ///< what trims leave of them; several count as one
     Output<Dag_node*> result;
