@@ -374,6 +374,21 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
     };
     const Shape inL = [foot = in({{15, 15, 10}, {45, 27, 30}}), leg = in({{15, 15, 10}, {25, 55, 30}})](
                           const Point& at) { return foot(at) || leg(at); };
+    Outline star;
+    for (int i = 0; i < 10; ++i) {
+        const double r = i % 2 == 0 ? 20 : 10, angle = i * M_PI / 5;
+        star.push_back({20 + r * std::cos(angle), 45 + r * std::sin(angle), 30});
+    }
+    const Shape inStar = [&](const Point& at) {
+        bool isIn = false;
+        for (size_t i = 0; i < star.size(); ++i) {
+            const auto &a = star[i], &b = star[(i + 1) % star.size()];
+            if ((a[1] > at[1]) != (b[1] > at[1]) &&
+                at[0] < a[0] + (b[0] - a[0]) * (at[1] - a[1]) / (b[1] - a[1]))
+                isIn = !isIn;
+        }
+        return isIn && at[2] > 30 && at[2] < 50;
+    };
     const Shape inU = made(in({{10, 0, 15}, {40, 40, 35}}), Op::CutOut, in({{20, 10, 15}, {30, 40, 35}}));
     for (const Case& its :
          {Case{"a pipe between boxes that touches a wall of each",
@@ -394,7 +409,10 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                        {20, 40, 15},
                        {10, 40, 15}},
                       20, inU),
-                round(Op::Unite, {30, 15, 20}, {15}, 25)}}})
+                round(Op::Unite, {30, 15, 20}, {15}, 25)}},
+          Case{"a pipe whose wall leaves a hair of air in an inner corner",
+               {round(Op::Unite, {15, 25, 25}, {15}, 25), prism(Op::Unite, star, 20, inStar),
+                round(Op::CutOut, {40, 30, 0}, {15, 5}, 35), round(Op::CutOut, {0, 35, 0}, {10}, 30)}}})
         for (const bool isNextFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
             Dag_node* whole = its.steps[0].drawn();

@@ -120,13 +120,18 @@ bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const MetSur
                 place = nurbs::pointAt(ground, uv[0], uv[1]);
     double at[2];
     if (zq_cls_pt_srf(&surface, place.data(), at) != 1) return false;
-    constexpr double kNear = 1e-6;  // of the domain
+    const double near = 10 * tolerance;
     const nurbs::UvDomain domain(surface);
+    const Point next = nurbs::pointAt(surface, at[0], at[1]);
+    const auto isNearSide = [&](int d, double side) {
+        double onSide[] = {at[0], at[1]};
+        onSide[d] = side;
+        return distance(next, nurbs::pointAt(surface, onSide[0], onSide[1])) < near;
+    };
     const bool isOnSide = std::ranges::any_of(std::array{0, 1}, [&](int d) {
-        const double near = kNear * domain.size(d);
-        return !domain.closes(d) && (at[d] < domain.start(d) + near || at[d] > domain.end(d) - near);
+        return !domain.closes(d) && (isNearSide(d, domain.start(d)) || isNearSide(d, domain.end(d)));
     });
-    return isOnSide || MO_is_at_edge(other, at[0], at[1], 10 * tolerance);
+    return isOnSide || MO_is_at_edge(other, at[0], at[1], near);
 }
 
 /// A body that comes up to the face with an edge lies on neither side of that. One that comes up to it with the bottom of a groove lies on
