@@ -77,11 +77,19 @@ ResultsOfRun::ResultsOfRun(MO_Command& command)
 
 void ResultsOfRun::comes(const Dag_node* result) {
     if (s_innermost) s_innermost->m_new.insert(result);
-    isShown();
+    shows(result);
 }
 
-void ResultsOfRun::isShown() {
-    if (s_innermost) s_innermost->m_isAnyShown = true;
+void ResultsOfRun::shows(const void* result) {
+    if (s_innermost) s_innermost->m_settled.insert(result), s_innermost->m_isAnyShown = true;
+}
+
+void ResultsOfRun::waits(const Dag_node* result) {
+    if (s_innermost) s_innermost->m_settled.insert(result);
+}
+
+bool ResultsOfRun::hasSettled(const MO_Command& command, const Dag_node* result) {
+    return s_innermost && &s_innermost->m_command == &command && s_innermost->m_settled.contains(result);
 }
 
 void ResultsOfRun::goes(const Dag_node* result) {

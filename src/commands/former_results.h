@@ -31,9 +31,13 @@ class ResultsOfRun {
     ResultsOfRun& operator=(const ResultsOfRun&) = delete;
 
     static void comes(const Dag_node* result);
-    /// It has its shape from this run.
-    static void isShown();
+    /// It has its shape from this run, or a spared one, which would be the same.
+    static void shows(const void* result);
     static bool isAnyShown() { return s_innermost && s_innermost->m_isAnyShown; }
+    /// The run has nothing to show there.
+    static void waits(const Dag_node* result);
+    /// The command is at work, and has come to this result. It has left the others as they were.
+    static bool hasSettled(const MO_Command& command, const Dag_node* result);
     /// Before it is deleted.
     static void goes(const Dag_node* result);
     /// For kinds that know their results by more than their places. `list`: another one for each list of results.
@@ -54,6 +58,7 @@ class ResultsOfRun {
     std::vector<Dag_node*> m_before;  ///< what the command made and changed, until then
     std::unordered_map<const Dag_node*, int32_t> m_standing;  ///< results of earlier runs
     std::unordered_set<const Dag_node*> m_new;
+    std::unordered_set<const void*> m_settled;
     std::unordered_map<const Dag_node*, ResultName> m_names;
     std::vector<std::shared_ptr<FormerResult>> m_gone;
     bool m_isAnyShown = false;

@@ -5,20 +5,33 @@
 #include <unordered_set>
 #include <vector>
 
+#include "bodies/subdiv.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/recording.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 namespace {
 
+/// The node that the input is or lies on. Null for points in space.
+const Dag_node* groundOf(const CommandThing& input) {
+    if (input.displayable) return DISP_ground_node(input.displayable);
+    if (input.curve) return input.curve->surfaceNode;
+    const auto point =
+        qxDMD::pointAs<const qxDMD::GroundedPoint>(input.point ? input.point->base() : nullptr);
+    return point ? point->instance().node() : input.node;
+}
+
 std::vector<CommandThing> waitingInputs(const MO_Command& command) {
     std::vector<CommandThing> waiting;
     for (const MO_CmdReference* input = command.constructors; input; input = input->next)
-        if (MO_is_absent(input->node)) waiting.push_back(*input);
+        if (MO_is_absent(groundOf(*input))) waiting.push_back(*input);
     return waiting;
 }
 
@@ -45,32 +58,44 @@ std::vector<Output<Dag_node*>> resultsThatCanWait(const MO_Command& command) {
     return results;
 }
 
-/// Who makes the input, or the surface that it lies on. Those that only change or trim it don't count.
-std::vector<MO_Command*> makersOf(const CommandThing& input) {
-    if (input.displayable) return MO_cmd_users(input.displayable, NodeUse::Made);
-    const Dag_node* const node = input.curve ? input.curve->surfaceNode : input.node;
+/// Who makes the input, or what it lies on. Those that only change or trim it don't count.
+std::vector<MO_Command*> makersOf(const CommandThing& input, const Dag_node* ground) {
+    const auto* const body = qxDMD::Subdiv::findOwner(ground);
+    const Dag_node* const node = body ? body->dagNode() : ground;
     std::vector<MO_Command*> makers = MO_cmd_users(node, NodeUse::Made);
     std::erase_if(makers, [=](const MO_Command* maker) {
-        return maker->row.number == TrimSurface::kNumber || MO_cmd_is_constructor(maker, node);
+        return maker->row.number == TrimSurface::kNumber || MO_cmd_is_constructor(maker, node) ||
+               (body && Dependence::areLinked(*maker, body, DependenceLink::Reads));
     });
-    const std::vector<MO_Command*> drawers = MO_cmd_users(input.curve, NodeUse::Made);
-    makers.insert(makers.end(), drawers.begin(), drawers.end());
+    for (const auto& others :
+         {MO_cmd_users(input.curve, NodeUse::Made), MO_cmd_users(input.displayable, NodeUse::Made)})
+        makers.insert(makers.end(), others.begin(), others.end());
     return makers;
+}
+
+bool hasAnyFailed() {
+    for (const MO_Command* command : MO_commands())
+        if (command->status != 0) return true;
+    return false;
 }
 
 /// Over any number of commands
 bool standsOnFormer(const MO_Command& command) {
     std::unordered_set<const MO_Command*> known{&command};
     std::vector<const MO_Command*> next{&command};
-    while (!next.empty()) {
+    constexpr size_t kLongWay = 16;  // behind which it is quicker to look at all that there are
+    for (size_t step = 0; !next.empty(); ++step) {
+        if (step == kLongWay && !hasAnyFailed()) return false;
         const MO_Command* const reader = next.back();
         next.pop_back();
-        for (const MO_CmdReference* input = reader->constructors; input; input = input->next)
-            for (const MO_Command* maker : makersOf(*input)) {
-                if (!known.insert(maker).second) continue;
-                if (maker->keepsFormer) return true;
-                next.push_back(maker);
+        for (const MO_CmdReference* input = reader->constructors; input; input = input->next) {
+            const Dag_node* const ground = groundOf(*input);
+            if (MO_is_absent(ground)) continue;  // the reader has done without it
+            for (const MO_Command* maker : makersOf(*input, ground)) {
+                if (maker->keepsFormer || (maker->status != 0 && MO_cmd_is_left(ground))) return true;
+                if (known.insert(maker).second) next.push_back(maker);
             }
+        }
     }
     return false;
 }
@@ -97,5 +122,5 @@ std::optional<int> MO_wait_with_inputs(const MO_Command& command, RunWithout run
         !command.object->hasResultsOfInputs() && (run == RunWithout::HasFailed || areAllWaiting(command));
     if (!areNeeded && !isNothingLeft) return std::nullopt;
     MO_wait_together(results);
-    return 0;
+    return kLacksInput;
 }

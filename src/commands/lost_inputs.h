@@ -13,6 +13,6 @@ int MO_status_with_inputs(const MO_Command& command);
 
 /// Before a run, and after one that has shown nothing.
 enum class RunWithout : bool { IsToBeTried, HasFailed };
-/// Where inputs wait and the command can't do without them, all that it has made waits, too: 0. It stays, and kLacksInput, where others end
-/// at it or it is changed in place, and a curve is missing. Nothing: the run has to see.
+/// kLacksInput where inputs wait and the command can't do without them: all that it has made waits, too. It stays where others end at it or
+/// it is changed in place, and a curve is missing. Nothing: the run has to see.
 std::optional<int> MO_wait_with_inputs(const MO_Command& command, RunWithout run);

@@ -21,7 +21,8 @@ class MadeOf {
     template <class Record>
     bool isStill(uint64_t now, const std::vector<Output<Record*>>& results) const {
         const bool areStill = m_of == now && m_results == stateOf(results);
-        if (areStill) ResultsOfRun::isShown();
+        if (areStill)
+            for (const Output<Record*>& result : results) ResultsOfRun::shows(result.value);
         return areStill;
     }
     template <class Record>

@@ -55,10 +55,16 @@ void MO_cmd_mark_result(Dag_node* node, bool isFormer) {
     if (DAG_get_flag_80000(node) != isFormer) qxHearthBase::runCommand<MarkCommand>(node, isFormer);
 }
 
+bool MO_cmd_is_left(const Dag_node* result) {
+    return DAG_get_flag_80000(result);
+}
+
 /// Several commands may work on one node.
 void MO_cmd_mark_failed(const MO_Command& command) {
     if (command.status == 0 && command.row.traits & kMarksFailedItself) return;
-    const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
+    const auto hasLeft = [](const MO_Command& maker, const Dag_node* node) {
+        return maker.status != 0 && !ResultsOfRun::hasSettled(maker, node);
+    };
     std::vector<Dag_node*> results;
     for (const MO_CmdReference* target : VO_ll_items(command.targets))
         if (target->node && !target->curve && !target->cage) results.push_back(target->node);
@@ -67,10 +73,12 @@ void MO_cmd_mark_failed(const MO_Command& command) {
     const CommandsInUse inUse;
     for (Dag_node* node : results) {
         if (DAG_is_deleted(node)) continue;
-        if (hasFailed(&command))
+        if (hasLeft(command, node))
             markFailed(node, true);
-        else if (DAG_get_flag_80000(node))
-            markFailed(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
+        else if (MO_cmd_is_left(node))
+            markFailed(node,
+                       std::ranges::any_of(MO_cmd_users(node, NodeUse::Made),
+                                           [&](const MO_Command* maker) { return hasLeft(*maker, node); }));
     }
 }
 

@@ -86,5 +86,6 @@ void MO_cmd_after_work(const MO_Command& command, std::function<void()> act);
 void MO_cmd_set_status(MO_Command& command, int status, bool keepsFormer = false);
 /// Users see which results are those of an earlier run, as the last one has failed.
 void MO_cmd_mark_failed(const MO_Command& command);
+bool MO_cmd_is_left(const Dag_node* result);
 /// One of them. An undo takes the mark back.
 void MO_cmd_mark_result(Dag_node* node, bool isFormer);

@@ -109,7 +109,7 @@ void BaseCommand::leave(Output<Dag_node*>& output) {
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
-    ResultsOfRun::isShown();
+    ResultsOfRun::shows(output.value);
     MO_make_plain(surface, command()->surfaces, {command()->plainGap, std::numbers::pi});
     if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
@@ -140,7 +140,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
-    ResultsOfRun::isShown();
+    ResultsOfRun::shows(output.value);
     if (isThere(output) && DAG_get_zq_surface(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];
@@ -243,8 +243,8 @@ StandingPlace command_fields::placeOf(const MO_Command& command, Dag_node* resul
     if (const auto step = MO_cmd_step_since_shown(command, result))
         for (const qxLinear::Point& point : place.points) place.moved.push_back(point * *step * toWorld);
     for (qxLinear::Point& point : place.points) point = point * toWorld;
-    // Others that are new leave it to what it waits for.
-    if (MO_is_absent(result) && MO_is_built_on(result))
+    // Others that are new leave it to what it waits for. What has waited with the inputs comes back with them, wherever they are.
+    if (MO_is_absent(result) && MO_is_built_on(result) && !MO_cmd_is_left(result))
         place.reach = distance(place.points.front(), place.points.back());
     return place;
 }
@@ -263,7 +263,9 @@ void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
         [](const Shape& shape) {
             return nurbs::isSound(std::to_address(shape)) ? StandingPlace(*shape) : StandingPlace();
         },
-        [](const auto& output) { return isThere(output) && !MO_is_absent(output); },
+        [&](const auto& output) {
+            return isThere(output) && (!MO_is_absent(output) || MO_cmd_is_left(output));
+        },
         [&](const auto& output) { return command_fields::placeOf(command, output); }, order);
 }
 
@@ -350,9 +352,11 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
             show(outputs.back(), curves[i].release());
         }
     }
-    if (curves.size() < mine.size()) {
+    const size_t made = std::min(curves.size(), mine.size()), staying = MO_let_wait(mine, made);
+    outputs.insert(outputs.end(), mine.begin() + ptrdiff_t(made), mine.begin() + ptrdiff_t(staying));
+    if (staying < mine.size()) {
         declare();  // else a result would seem to be deleted
-        for (size_t i = curves.size(); i < mine.size(); ++i) command_fields::remove(mine[i].value);
+        for (size_t i = staying; i < mine.size(); ++i) command_fields::remove(mine[i].value);
     }
     MSG_send_dag_modified(group);
     return true;

@@ -400,9 +400,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     keepFirst(drawing.partCount(), outputs);
     outputs.resize(drawing.partCount());
     if (!drawing.draw()) return false;
-    ResultsOfRun::isShown();
     drawing.leadReaders();
     drawing.finish();
+    for (const auto& output : outputs) ResultsOfRun::shows(output.value);
     if (!left.empty()) MO_go_over(left, nameInputs(outputs, ofInputs));
     keepFirst(0, leaving);
     if (areFirst) tellWhoCopiesLines(surface, command());

@@ -5,8 +5,10 @@
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
+#include "construction/points/points_on_nodes.h"
 #include "edited_inputs.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/surface_curves.h"
@@ -110,6 +112,24 @@ bool areSame(const Sight& a, const Sight& b) {
         a, b, [](const auto& its, const auto& other) { return apart(its, other) < kSame; });
 }
 
+/// A copy of the last curve or surface that the command makes. Null where there is none.
+MO_Command* readerOf(const MO_Command& command) {
+    for (const MO_CmdReference* made = command.targets; made; made = made->next) {
+        if (made->curve || MO_cmd_is_constructor(&command, made->node)) continue;
+        auto copy = std::make_unique<Offset>();
+        if (DAG_get_zq_surface(made->node))
+            copy->surfaces.emplace_back(made->node);
+        else if (DAG_get_zq_spline(made->node))
+            copy->curves.emplace_back(on(made->node));
+        else
+            continue;
+        copy->distance = 1e-3;
+        MO_Command* const reader = MO_cmd_add(Offset::kNumber, std::move(copy));
+        if (MO_cmd_install(reader) && MO_cmd_execute(reader) == 0) return reader;
+    }
+    return nullptr;
+}
+
 void put(Source* source, Source::State state) {
     scene_test::edit([=] {
         change(source, &Source::state, int32_t(state));
@@ -133,9 +153,14 @@ TEST_P(LostInputs, AreToldAndComeBack) {
             MSG_send_update();
             const int status = MO_status_with_inputs(*command);
             const Sight before = sightOf(*command);
+            const MO_Command* const reader = readerOf(*command);
+            const uint32_t readers = reader ? reader->serial : 0;
             const auto expectBack = [&](const char* when) {
                 EXPECT_EQ(MO_status_with_inputs(*command), status) << when;
                 EXPECT_TRUE(areSame(sightOf(*command), before)) << when;
+                if (!reader) return;
+                const MO_Command* const its = MO_cmd_find_by_serial(readers);
+                EXPECT_TRUE(its && its->isThere() && MO_status_with_inputs(*its) == 0) << "reader " << when;
             };
             put(source, state);
             EXPECT_NE(MO_status_with_inputs(*command), 0);
@@ -153,6 +178,84 @@ std::vector<EditedInputs> allKinds() {
 INSTANTIATE_TEST_SUITE_P(All, LostInputs, testing::ValuesIn(allKinds()), EditedInputsOf::nameOf);
 
 using LostLines = scene_test::WithCommands;
+
+/// Two curves beside the one that it reads
+struct Twins final : CommandOf<Twins> {
+    static constexpr int kNumber = 119;
+
+    Input<MoContact> curve;
+    std::vector<Output<Dag_node*>> results;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("results", results);
+    }
+    int run() override {
+        std::vector<ZqOwned<zq_spline>> made;
+        for (const double aside : {-5., 5.}) {
+            made.emplace_back(zq_copy(curve->xyzCurve(true)));
+            for (int i = 0; i < made.back()->cvCount(); ++i) made.back()->cv(i)[1] += aside;
+        }
+        return showAll(results, std::move(made)) ? 0 : 1;
+    }
+};
+const CommandRow twins(Twins::kNumber, "Twins", kPlainCommand, makeCommand<Twins>);
+
+/// What waits with an input comes back with it, wherever that is by then.
+TEST_F(LostLines, ComeBackElsewhere) {
+    Dag_node* const drawn = line({{0, 0, 0}, {10, 0, 0}});
+    Source* const source = sourceOf(drawn);
+    auto made = std::make_unique<Twins>();
+    made->curve = on(drawn);
+    const Twins& twins = install(std::move(made));
+    const std::vector<Output<Dag_node*>> before = twins.results;
+    const MO_Command* const reader = readerOf(*twins.command());
+    put(source, Source::Waits);
+    EXPECT_EQ(MO_status_with_inputs(*reader), kLacksInput);
+    scene_test::edit([&] { lift(drawn, 300); });
+    put(source, Source::IsThere);
+    EXPECT_EQ(twins.results, before);
+    EXPECT_EQ(MO_status_with_inputs(*reader), 0);
+}
+
+/// Points lie on them, too.
+TEST_F(LostLines, AreToldThroughPoints) {
+    Dag_node* const axis = line({{0, 0, 0}, {0, 0, 10}});
+    Source* const source = sourceOf(axis);
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{5, 0, 0}, {5, 0, 10}}))};
+    for (const double t : {DAG_get_zq_spline(axis)->start(), DAG_get_zq_spline(axis)->end()})
+        turned->points.emplace_back(qx::Reference<qxDMD::Point>(
+            new qxDMD::Point(new qxDMD::DagCurvePoint(DagNodeInstance(axis), t))));
+    const MO_Command& revolve = *install(std::move(turned)).command();
+    put(source, Source::Fails);
+    EXPECT_EQ(MO_status_with_inputs(revolve), kLacksInput);
+    put(source, Source::IsThere);
+    EXPECT_EQ(MO_status_with_inputs(revolve), 0);
+}
+
+/// The others of the same command are as they should be.
+TEST_F(LostLines, AreToldOnlyToWhoReadsWhatWasLeft) {
+    auto both = std::make_unique<Offset>();
+    both->curves = {on(circle(20, 0)), on(circle(2, 0))}, both->distance = 1;
+    Offset& offset = install(std::move(both));
+    MO_Command* readers[2];
+    for (const int i : {0, 1}) {
+        auto copy = std::make_unique<Offset>();
+        copy->curves = {on(offset.curves[i].results.at(0))}, copy->distance = -1e-3;
+        readers[i] = install(std::move(copy)).command();
+    }
+    scene_test::edit([&] {
+        change(&offset, &Offset::distance, 5.);
+        MSG_send_update();
+    });
+    EXPECT_EQ(offset.command()->status, Offset::NotAllMade);
+    EXPECT_EQ(MO_status_with_inputs(*readers[0]), 0);
+    EXPECT_EQ(MO_status_with_inputs(*readers[1]), kLacksInput);
+    scene_test::undo(), MSG_send_update();
+    EXPECT_EQ(MO_status_with_inputs(*readers[1]), 0);
+}
 
 /// Over any number of commands, also in a file.
 TEST_F(LostLines, AreToldToAllThatStandsOnThem) {

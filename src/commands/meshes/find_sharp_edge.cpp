@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/meshes/mesh_input.h"
+#include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
 #include "geometry/transforms.h"
@@ -126,12 +127,7 @@ template class CommandOf<FindSharpEdge>;
 
 void FindSharpEdge::showOrRemove(Output<Dag_node*>& output, ZqOwned<zq_spline> curve, const char* name,
                                  bool isHidden) {
-    if (!curve) {
-        Dag_node* const former = std::exchange(output.value, nullptr);
-        declare();
-        if (former) command_fields::remove(former);
-        return;
-    }
+    if (!curve) return MO_put_away(output);
     const bool isNew = !output.value;
     show(output, curve.release(), name);
     if (isNew && isHidden) DU_hide_node(output);

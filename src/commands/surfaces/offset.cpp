@@ -181,6 +181,7 @@ std::vector<Dag_node*> Offset::results() const {
 
 bool Offset::offsetInSpace(CurveToOffset& its) {
     const MoContact& curve = its.curve;
+    if (MO_is_absent(curve.node())) return MO_wait_together(its.results), its.made = {}, false;
     const zq_spline* spline = curve.xyzCurve(true);
     if (!spline) return false;
     MC_Offset how{.distance = distanceOf(its),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "commands/former_results.h"
 #include "commands/history.h"
 #include "commands/moved_results.h"
 #include "commands/reactions.h"
@@ -64,7 +65,7 @@ bool mayWait(Dag_node* node) {
 }  // namespace
 
 void MO_put_away(Output<Dag_node*>& result) {
-    if (mayWait(result)) return MO_set_absent(result, true);
+    if (mayWait(result)) return ResultsOfRun::waits(result.value), MO_set_absent(result, true);
     command_fields::remove(std::exchange(result.value, nullptr));
 }
 
@@ -73,6 +74,7 @@ size_t MO_let_wait(const std::vector<Output<Dag_node*>>& results, size_t made) {
     while (staying > made && !mayWait(results[staying - 1])) --staying;
     if (staying > made)
         MO_wait_together({results.begin() + ptrdiff_t(made), results.begin() + ptrdiff_t(staying)});
+    for (size_t i = made; i < staying; ++i) ResultsOfRun::waits(results[i].value);
     return staying;
 }
 
