@@ -17,6 +17,7 @@
 #include "commands/results_of.h"
 #include "commands/standing_results.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/made_stages.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/duplicates.h"
@@ -172,6 +173,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     const auto ofEdges = MO_cos_made_of_trim_edges(isThere(output) ? output.value : nullptr);
     if (!faces || !show(output, TR_own_surface(faces.get()), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    const int stagesBefore = DAG_get_trim_face_count(output);
     if (!faces->outer)
         faces = nullptr;
     else
@@ -179,6 +181,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     std::vector<CurveRole> roles = MO_cmd_follow_sources(*command(), output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
+        MO_faces_are_made_anew(output, stagesBefore);
         return true;
     }
     if (!faces) {
@@ -189,6 +192,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
         DAG_replace_trims(output, std::move(trims), std::move(roles));
     }
     MO_cos_leave_trim_edges(output, ofEdges);
+    MO_faces_are_made_anew(output, stagesBefore);
     return true;
 }
 
@@ -207,8 +211,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
         isTrimmed ? MO_cmd_follow_sources(*command(), output, nullptr) : std::vector<CurveRole>();
     if (!isUsers && isTrimmed) {
         const auto ofEdges = MO_cos_made_of_trim_edges(output);
+        const int stagesBefore = DAG_get_trim_face_count(output);
         DAG_replace_trims(output, nullptr, std::move(roles));
         MO_cos_leave_trim_edges(output, ofEdges);
+        MO_faces_are_made_anew(output, stagesBefore);
     }
     const bool isShown = show(output, surface.release(), name);
     if (isUsers && isShown && isThere(output)) MO_trim_again(output, nullptr);

@@ -1,8 +1,11 @@
 // Housings with a bulged roof, rounded all round, that get a thickness.
 #include "application/change.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/trim/absent.h"
+#include "events/events.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/places/transform.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -38,41 +41,75 @@ class ThickHousings : public WithBodies {
         for (zq_face* face : faces) area += zq_mp_area_fac(ZqOwned<zq_face>(face).get(), 1e-4);
         return area;
     }
+    void build() {
+        constexpr double kLength = 20, kWidth = 10, kDeep = 10, kRadius = 1.5;
+        zq_surface* const top = roof(kLength, kWidth);
+        show(top);
+        for (const bool v : {false, true})
+            for (const double at : {0., 1.}) {
+                zq_spline* const side = zq_bs_srf_u_v(v, at, top);
+                wall(*side, kDeep);
+                edge(side, kRadius);
+            }
+        for (const double x : {-kLength, kLength})
+            for (const double y : {-kWidth, kWidth}) edge({x, y, 0}, {x, y, -kDeep}, kRadius);
+        run();
+        ASSERT_EQ(round->corners.size(), 4u);
+    }
+    SurfaceOffsetTool& thicken() {
+        for (const auto* rounded : {&round->fillets, &round->corners})
+            faces.insert(faces.end(), rounded->begin(), rounded->end());
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
+        made->makesWalls = true;
+        return install(std::move(made));
+    }
+    /// A body between parallel skins: what their mean area misses is less than the cube of its thickness.
+    void expectBody(const SurfaceOffsetTool& tool, const char* when) {
+        EXPECT_EQ(tool.command()->status, 0) << when;
+        std::vector<Dag_node*> outer = faces, inner = tool.resultsOn(0);
+        for (std::vector<Dag_node*>* side : {&outer, &inner}) std::erase_if(*side, MO_is_absent);
+        const double thick = std::abs(tool.distance), volume = thick * (areaOf(outer) + areaOf(inner)) / 2;
+        std::vector<Dag_node*> all = inner;
+        all.insert(all.end(), outer.begin(), outer.end()),
+            all.insert(all.end(), tool.walls.begin(), tool.walls.end());
+        std::erase_if(all, MO_is_absent);
+        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1.1 * std::pow(thick, 3) + 0.05) << when;
+    }
 };
 
 /// The patches in their corners have a pole, beside which the rounds of both edges end. In it they bend as they like.
 TEST_F(ThickHousings, AreClosedBodies) {
-    constexpr double kLength = 20, kWidth = 10, kDeep = 10, kRadius = 1.5;
-    zq_surface* const top = roof(kLength, kWidth);
-    show(top);
-    for (const bool v : {false, true})
-        for (const double at : {0., 1.}) {
-            zq_spline* const side = zq_bs_srf_u_v(v, at, top);
-            wall(*side, kDeep);
-            edge(side, kRadius);
-        }
-    for (const double x : {-kLength, kLength})
-        for (const double y : {-kWidth, kWidth}) edge({x, y, 0}, {x, y, -kDeep}, kRadius);
-    run();
-    ASSERT_EQ(round->corners.size(), 4u);
-    for (const auto* rounded : {&round->fillets, &round->corners})
-        faces.insert(faces.end(), rounded->begin(), rounded->end());
-
-    auto made = std::make_unique<SurfaceOffsetTool>();
-    for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
-    made->makesWalls = true;
-    SurfaceOffsetTool& tool = install(std::move(made));
-    const double area = areaOf(faces);
+    build();
+    SurfaceOffsetTool& tool = thicken();
     for (const double distance : {0.3, -0.3, 1., -1.}) {
         change(&tool, &SurfaceOffsetTool::distance, distance);
         MSG_send_update();
-        EXPECT_EQ(tool.command()->status, 0) << distance;
-        std::vector<Dag_node*> all = tool.resultsOn(0);
-        // A body between parallel skins: what their mean area misses is less than the cube of its thickness.
-        const double thick = std::abs(distance), volume = thick * (area + areaOf(all)) / 2;
-        all.insert(all.end(), faces.begin(), faces.end()),
-            all.insert(all.end(), tool.walls.begin(), tool.walls.end());
-        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1.1 * std::pow(thick, 3) + 0.05) << distance;
+        expectBody(tool, std::to_string(distance).c_str());
+    }
+}
+
+/// The rounds beside an edge that is left sharp meet at a mitre: the command that makes them trims them by then. That is no cut of users,
+/// which wouldn't count.
+TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {
+    build();
+    Dag_node* const upright = edges.back().first.node();
+    const auto move = [=](double x) {
+        DagTransform transform = DAG_transform_get(upright);
+        transform.translation[0] = x;
+        DAG_transform_set(upright, transform);
+        MSG_send_dag_modified(upright);
+        MSG_send_update();
+    };
+    for (const bool isLaterSharp : {true, false}) {
+        move(isLaterSharp ? 0 : 0.3);
+        SurfaceOffsetTool& tool = thicken();
+        change(&tool, &SurfaceOffsetTool::distance, 0.3);
+        for (const double x : {0.3, 0., 0.3, 0.}) {
+            move(x);
+            expectBody(tool, x ? "sharp" : "round");
+        }
+        faces.resize(5);
     }
 }
 
