@@ -90,7 +90,10 @@ bool standsOnFormer(const MO_Command& command) {
         next.pop_back();
         for (const MO_CmdReference* input = reader->constructors; input; input = input->next) {
             const Dag_node* const ground = groundOf(*input);
-            if (MO_is_absent(ground)) continue;  // the reader has done without it
+            if (MO_is_absent(ground)) {
+                if (!canDoWithout(*reader->object, {*input})) return true;
+                continue;
+            }
             for (const MO_Command* maker : makersOf(*input, ground)) {
                 if (maker->keepsFormer || (maker->status != 0 && MO_cmd_is_left(ground))) return true;
                 if (known.insert(maker).second) next.push_back(maker);

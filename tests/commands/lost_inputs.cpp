@@ -164,6 +164,11 @@ TEST_P(LostInputs, AreToldAndComeBack) {
             };
             put(source, state);
             EXPECT_NE(MO_status_with_inputs(*command), 0);
+            const bool doesWithout =
+                kind.count > kind.fewest || (state == Source::Waits && areSame(sightOf(*command), before));
+            if (const MO_Command* const its = doesWithout ? nullptr : MO_cmd_find_by_serial(readers)) {
+                EXPECT_NE(MO_status_with_inputs(*its), 0) << "reader";
+            }
             put(source, Source::IsThere), expectBack("back");
             put(source, state), scene_test::undo(), MSG_send_update(), expectBack("undone");
         }
