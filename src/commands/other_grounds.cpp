@@ -69,9 +69,17 @@ class Course {
             size = std::max(size, distance(former.placeAt(0), former.placeAt(share)));
         return farTo(former, size / 4) < size / 4;
     }
+    /// Both may have corners, where their ways say little.
     bool runsBackAlong(const Course& other) const {
-        const double there = other.nearest(placeAt(0.5));
-        return dot(nurbs::wayAt(*m_curve, at(0.5)), nurbs::wayAt(*other.m_curve, other.at(there))) < 0;
+        double along = 0;
+        for (const double share : {0.07, 0.31, 0.53, 0.79}) {
+            const qxLinear::Vector way = nurbs::wayAt(*m_curve, at(share)),
+                                   others =
+                                       nurbs::wayAt(*other.m_curve, other.at(other.nearest(placeAt(share))));
+            const double lengths = way.length() * others.length();
+            if (lengths > 0) along += dot(way, others) / lengths;
+        }
+        return along < 0;
     }
     /// Where a part of the other one lies on this one, from the least share on. A ring ends where it begins.
     std::array<double, 2> partOf(const Course& other, double from, double to) const {

@@ -64,13 +64,6 @@ std::optional<CopyElsewhere> copyElsewhere(ZqOwned<Shape> shape, const ZqOwned<S
     return CopyElsewhere{move, *turns};
 }
 
-/// As the surface is now, whatever was drawn of it before.
-std::optional<Normal> normalInMiddle(MoContact contact) {
-    contact.clearCurves();
-    const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
-    return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
-}
-
 }  // namespace
 
 std::optional<CopyElsewhere> MO_copy_elsewhere(const DagNodeInstance& input, const DagNodeInstance& other) {
@@ -92,6 +85,21 @@ Normal MO_moved_normal(const Normal& normal, const AffineMatrix& move) {
 
 double MO_normals_agree(const MoContact& input, const MoContact& other,
                         const std::optional<CopyElsewhere>& copy) {
-    const auto its = normalInMiddle(input), others = normalInMiddle(other);
-    return its && others ? dot(copy ? MO_moved_normal(*its, copy->move) : *its, *others) : 0;
+    MoContact its = input, now = other;
+    its.clearCurves(), now.clearCurves();  // as the surfaces are now, whatever was drawn of them before
+    const auto domain = its.isOnSurface() && now.isOnSurface() ? its.domain() : std::nullopt;
+    if (!domain || !now.xyzCurve(true)) return 0;
+    double sum = 0;
+    for (const double share : kShares) {
+        const double t = std::lerp(domain->from, domain->to, share);
+        const auto at = its.evaluateDerivatives(t);
+        const auto normal = its.evaluateNormal(t);
+        if (!at || !normal) continue;
+        const Point place = copy ? at->point * copy->move : at->point;
+        double nearest;
+        if (!zq_cls_pt_bs(now.xyzCurve(true), place.data(), &nearest)) continue;
+        if (const auto there = now.evaluateNormal(nearest))
+            sum += dot(copy ? MO_moved_normal(*normal, copy->move) : *normal, *there);
+    }
+    return sum / std::size(kShares);
 }

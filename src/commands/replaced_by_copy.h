@@ -19,6 +19,6 @@ std::optional<CopyElsewhere> MO_copy_elsewhere(const DagNodeInstance& input, con
 /// The normal of a surface once that has been moved. In a mirror it is the other one, as the surface's own ways are mirrored.
 qxLinear::Normal MO_moved_normal(const qxLinear::Normal& normal, const qxLinear::AffineMatrix& move);
 inline constexpr double kUpright = 0.01;  ///< the cosine between normals that tell no sides
-/// That of the surfaces that both lie on; 0 without any.
+/// Along both lines, each place of one with the nearest of the other; 0 where they lie on no surfaces.
 double MO_normals_agree(const MoContact& input, const MoContact& other,
                         const std::optional<CopyElsewhere>& copy);

@@ -6,9 +6,11 @@
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rail.h"
 #include "commands/trim/curve_trim.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -103,6 +105,83 @@ TEST_F(OverSeams, OffsetsStayWhole) {
             for (const auto& part : offset.curves[0].onSurface) length += MO_cos_length(part);
             EXPECT_NEAR(length, MO_cos_length(line), 0.05) << lean << " by " << by;
         }
+    }
+}
+
+/// Users replace a pipe by one whose seam lies elsewhere. What the pipe has lost, the other one loses, though its lines begin elsewhere, or
+/// come in other parts.
+TEST_F(OverSeams, TrimsGoOverToThoseThatBeginElsewhere) {
+    constexpr double kRadius = 30, kHeight = 100, kWhole = 2 * M_PI * kRadius * kHeight;
+    const auto wall = [](std::vector<Point> foot, const qxLinear::Vector& way) {
+        const int spans = static_cast<int>(foot.size()) - 1;
+        const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= spans; ++i) std::copy_n(foot[i].data(), 3, line->cv(i));
+        return add(zq_srf_extr_bs(line.get(), way.data(), 80, 0, 1));
+    };
+    const struct {
+        const char* name;
+        std::vector<Point> foot;  ///< of the wall that cuts
+        qxLinear::Vector way;
+        std::array<double, 3> pick;
+        double lost;
+    } cases[] = {
+        {"top", {{-40, -40, 60}, {40, -40, 60}}, {0, 1, 0}, {20, 20, 80}, 0.4 * kWhole},
+        {"window with a corner in the plane of the seams",
+         {{5, 0, 50}, {5, 9, 50}, {5, 9, 57}, {5, 0, 57}, {5, 0, 50}},
+         {1, 0, 0},
+         {30, 4, 53},
+         7 * kRadius * std::asin(9 / kRadius)},
+        {"window over that plane",
+         {{5, -8, 44}, {5, 8, 44}, {5, 8, 56}, {5, -8, 56}, {5, -8, 44}},
+         {1, 0, 0},
+         {30, 2, 50},
+         24 * kRadius * std::asin(8 / kRadius)},
+    };
+    const auto pipe = [&](double turn) {
+        const double foot[] = {0, 0, 0}, top[] = {0, 0, kHeight};
+        Dag_node* const node = add(zq_srf_cyl(foot, top, kRadius));
+        DagTransform place = DAG_transform_get(node);
+        place.rotation[2] = turn;
+        DAG_transform_set(node, place);
+        return node;
+    };
+    for (const auto& [name, foot, way, pick, lost] : cases)
+        for (const double before : {0., 90.})
+            for (const double now : {0., 90., 180., 30.}) {
+                SCOPED_TRACE(testing::Message() << name << " from " << before << " to " << now);
+                Dag_node* const first = pipe(before);
+                Dag_node* const other = pipe(now);
+                auto made = std::make_unique<Intersect>();
+                made->first = wall(foot, way), made->target = first;
+                const Intersect& drawer = install(std::move(made));
+                const double angle = qxLinear::toRadians(before);
+                const auto place =
+                    nearestTo(first, {pick[0] * std::cos(angle) + pick[1] * std::sin(angle),
+                                      pick[1] * std::cos(angle) - pick[0] * std::sin(angle), pick[2]});
+                ASSERT_TRUE(mo_trim_node_with_picks(first, TrimSide::Discard, {&place, 1}));
+                ASSERT_TRUE(MO_cmd_replace(drawer.command(), CommandThing(first), CommandThing(other)));
+                MSG_send_update();
+                EXPECT_NEAR(areaOf(other), kWhole - lost, 1e-3 * kWhole);
+            }
+}
+
+/// The pin ends within the ball: what lies opposite tells nothing of its sides.
+TEST_F(OverSeams, WindowsStayWhereTheSurfaceGetsOtherParameters) {
+    Dag_node* const ball = add(zq_srf_sph(kCentre, 30));
+    DagTransform place = DAG_transform_get(ball);
+    place.rotation[2] = 180;
+    DAG_transform_set(ball, place);
+    const double from[] = {5, 5, 3}, to[] = {60, 5, 3};
+    auto made = std::make_unique<Intersect>();
+    made->first = ball, made->target = add(zq_srf_cyl(from, to, 8)), made->isOnBoth = true;
+    install(std::move(made));
+    const auto pick = nearestTo(ball, {-29, -5, 3});
+    ASSERT_TRUE(mo_trim_node_with_picks(ball, TrimSide::Discard, {&pick, 1}));
+    const double area = areaOf(ball);
+    for (const UvChange change : {UvChange::ReverseU, UvChange::Swap, UvChange::ReverseBoth}) {
+        mo_srf_node_reverse_dir(ball, change);
+        MSG_send_update();
+        EXPECT_NEAR(areaOf(ball), area, 1e-3 * area) << static_cast<int>(change);
     }
 }
 

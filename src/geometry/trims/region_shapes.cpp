@@ -49,10 +49,14 @@ std::vector<std::pair<double, double>> placesTowardsEdges(const UvRegion& region
     const nurbs::Region within(region.get());
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
-            double at[4] = {};
-            zq_eval_bs_0(std::midpoint(piece->start(), piece->end()), piece, at);
-            const double atU = std::lerp(u, at[0], kMostOfTheWay), atV = std::lerp(v, at[1], kMostOfTheWay);
-            if (within.contains(atU, atV, 0)) places.emplace_back(atU, atV);
+            // The way to the far side of a window leads into it.
+            for (const double share : {0.5, 0., 0.25, 0.75}) {
+                double at[4] = {};
+                zq_eval_bs_0(std::lerp(piece->start(), piece->end(), share), piece, at);
+                const double atU = std::lerp(u, at[0], kMostOfTheWay),
+                             atV = std::lerp(v, at[1], kMostOfTheWay);
+                if (within.contains(atU, atV, 0)) places.emplace_back(atU, atV);
+            }
         });
     });
     return places;
