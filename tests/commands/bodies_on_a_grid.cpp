@@ -4,6 +4,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "united_bodies.h"
 
 namespace {
@@ -100,6 +101,15 @@ class BodiesOnAGrid : public UnitedBodies {
                 }
         EXPECT_NEAR(volumes(), cells * kGrid * kGrid * kGrid, 0.1);
         EXPECT_NEAR(shownArea(), walls * kGrid * kGrid, 0.1);
+    }
+    /// It is closed. Columns in the middles of small squares tell, as pins stand upright.
+    void expectVolume(const Shape& shape) const {
+        constexpr double kWide = 0.25, kHigh = 5;
+        size_t cells = 0;
+        for (double x = -20 + kWide / 2; x < 120; x += kWide)
+            for (double y = -20 + kWide / 2; y < 80; y += kWide)
+                for (double z = kHigh / 2; z < 50; z += kHigh) cells += shape({x, y, z});
+        EXPECT_NEAR(volumes(), double(cells) * kWide * kWide * kHigh, 20);
     }
 };
 
@@ -219,6 +229,58 @@ TEST_F(BodiesOnAGrid, GoOnFlushBesideARound) {
         TearDown(), SetUp();
         faces.clear(), edges.clear();
     }
+}
+
+/// A round wall touches the wall of a notch all along one line, and is dragged off that and back.
+TEST_F(BodiesOnAGrid, StayClosedWhereARoundWallTouchesAFlatOne) {
+    struct Case {
+        const char* name;
+        Op op;
+        Box notch;
+        Point foot;
+        double radius, height;
+        Vector away;
+    };
+    for (const Case& its :
+         {Case{"a hole", Op::CutOut, {{20, 20, -5}, {60, 65, 35}}, {40, 5, -5}, 15, 40, {0, -5, 0}},
+          Case{"a blind hole", Op::CutOut, {{20, 20, -5}, {60, 65, 35}}, {40, 10, 15}, 10, 20, {0, 5, 0}},
+          Case{"a boss", Op::Unite, {{-5, 40, -5}, {20, 50, 35}}, {5, 30, 25}, 10, 20, {0, -5, 0}}})
+        for (const bool isBlockFirst : {false, true}) {
+            SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
+            const Point top = its.foot + Vector(0, 0, its.height);
+            const auto pinAt = [&](const Vector& by) -> Shape {
+                return [=, &its](const Point& at) {
+                    const Vector off = at - (its.foot + by);
+                    return off[2] > 0 && off[2] < its.height && std::hypot(off[0], off[1]) < its.radius;
+                };
+            };
+            const Shape block = in(kBlock), notched = made(block, Op::CutOut, in(its.notch));
+            Dag_node *const theBlock = draw(kBlock), *const theNotch = draw(its.notch);
+            meet(theNotch, theBlock);
+            cutTo(notched, block, childrenOf(theBlock)), cutTo(notched, in(its.notch), childrenOf(theNotch));
+            MSG_send_update();
+            const std::vector<Dag_node*> ofBody = faces;
+            Dag_node *const body = make("notched"), *const pin = make("pin");
+            for (Dag_node* const each : {theBlock, theNotch}) DAG_group_general(body, each, true, true);
+            draw(zq_srf_cyl(its.foot.data(), top.data(), its.radius));
+            for (const Point& middle : {its.foot, top}) {
+                const double up[] = {0, 0, 1};
+                face({}, {zq_bs_cir_CrN(middle.data(), its.radius, up)});
+            }
+            const std::vector<Dag_node*> ofPin(faces.begin() + ptrdiff_t(ofBody.size()), faces.end());
+            for (Dag_node* const each : ofPin) DAG_group_general(pin, each, true, true);
+            MSG_send_update();
+            isBlockFirst ? meet(body, pin) : meet(pin, body);
+            const Shape all = made(notched, its.op, pinAt({}));
+            cutTo(all, notched, ofBody), cutTo(all, pinAt({}), ofPin, notched);
+            expectVolume(all);
+            for (const Vector& by : {Vector(), its.away, Vector()}) {
+                edit([&] { moveTo(pin, Point() + by); });
+                expectVolume(made(notched, its.op, pinAt(by)));
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
 }
 
 /// Another one takes the place of the body that users have cut, and that comes back. Of a ball every face was cut, and the frame has walls

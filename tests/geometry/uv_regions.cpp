@@ -9,6 +9,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
@@ -130,6 +131,8 @@ std::vector<Case> cases() {
         line(2, 0, 2, 4));
     add("a line that ends at a disc", {disc, 16 - disc}, circle(2, 2, 0.5), line(2, 0, 2, 1.5));
     add("a tangent", {disc, 6, 10 - disc}, circle(2, 2, 0.5), line(1.5, 0, 1.5, 4));
+    add("a line through where a disc presses against a side",
+        {disc / 2, disc / 2, 8 - disc / 2, 8 - disc / 2}, circle(2, 0.5 - fitted, 0.5), line(2, 0, 2, 4));
     return all;
 }
 
@@ -157,6 +160,27 @@ TEST(UvRegions, CurvesCutAFaceIntoRegions) {
         EXPECT_EQ(zq_ring_length(joined.get()), 1);
         EXPECT_NEAR(areaOf(joined), 16, 1e-4);
         EXPECT_EQ(zq_ring_length(joined->outer), 1);
+    }
+}
+
+/// It was drawn to touch the side, so all of that still bounds what lies around it.
+TEST(UvRegions, MeetASideInOnePlaceWhereACurvePressesAgainstIt) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    for (const double off : {1e-6, 1e-5, 1e-4}) {
+        const Spline disc = circle(2, 0.5 - off, 0.5);
+        const zq_spline* const curves[] = {disc.get()};
+        const std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.01);
+        const auto around = std::ranges::max_element(regions, {}, areaOf);
+        ASSERT_NE(around, regions.end());
+        double alongSide = 0;
+        zq_for_ring_edges(around->get(), [&](const zq_tedge* edge) {
+            double ends[2][4];
+            for (const int end : {0, 1}) zq_set_pt_soe_crv(edge->pedge, end, ends[end]);
+            if (edge->mark == 0 && ends[0][1] == 0 && ends[1][1] == 0)
+                alongSide += std::abs(ends[1][0] - ends[0][0]);
+        });
+        EXPECT_NEAR(alongSide, 4, 1e-6) << off;
     }
 }
 

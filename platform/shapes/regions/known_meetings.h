@@ -11,10 +11,18 @@
 
 namespace uvnet {
 
+/// One curve crosses another and comes back at once: it was drawn to touch that, and fitted. Parameters on both.
+struct Pressed {
+    struct {
+        double from, at, to;  ///< a closed curve may run from `from` over its joint, which is `at`
+    } onFirst, onSecond;
+};
+
 struct Meetings {
     std::vector<double> onFirst, onSecond;                ///< parameters
     bool areSomeLong = false;                             ///< the curves run along each other
     std::vector<std::pair<double, double>> touches = {};  ///< on both, where they all but meet
+    std::vector<Pressed> pressed = {};
 };
 
 /// The latest ones. Threads may share it.

@@ -7,9 +7,11 @@
 #include <numeric>
 #include <span>
 
+#include "application/tolerances.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -276,10 +278,13 @@ class OtherSide {
     const double m_tolerance;
 };
 
-/// What lies between two stretches, or before and behind them, counts as well where all of it does.
+/// Those between two stretches, or also what lies before and behind them.
+enum class Gaps { Between, All };
+
+/// They count as well where all of one does.
 template <class Counts>
 std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> inside,
-                                       const zq_spline& curve) {
+                                       const zq_spline& curve, Gaps gaps) {
     const auto isClosed = [&](double from, double to) {
         constexpr int kPlaces = 9;
         std::array<std::array<double, 4>, kPlaces> places{};
@@ -287,10 +292,13 @@ std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> 
             zq_eval_bs_0(std::lerp(from, to, (i + 0.5) / kPlaces), &curve, places[i].data());
         return counts(places);
     };
-    inside.push_back({curve.end(), curve.end()});
-    std::vector<CurveStretch> all = {{curve.start(), curve.start()}};
+    std::vector<CurveStretch> all;
+    if (gaps == Gaps::All || (!inside.empty() && zq_q_bs_clsd(&curve) == 1)) {
+        all.push_back({curve.start(), curve.start()});
+        inside.push_back({curve.end(), curve.end()});
+    }
     for (const CurveStretch& next : inside)
-        if (next.from <= all.back().to || isClosed(all.back().to, next.from))
+        if (!all.empty() && (next.from <= all.back().to || isClosed(all.back().to, next.from)))
             all.back().to = next.to;
         else
             all.push_back(next);
@@ -300,7 +308,7 @@ std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> 
 
 /// What leaves the faces by less than `beside` in space is still on them.
 std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve,
-                                      double beside = 0) {
+                                      double beside = 0, Gaps gaps = Gaps::All) {
     if (!isUvCurve(uvCurve) || faces.empty() || !faces[0]->surface) return {};
     double tolerance = ZQ_tol_dist;
     for (const zq_face* face : faces)
@@ -340,7 +348,7 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         const double near = std::min(beside, kAway * zq_v_dist(from, to, 3));
         return std::ranges::all_of(places, [&](const auto& uv) { return isBeside(uv, near); });
     };
-    if (beside > 0) inside = withGapsThat(runsBeside, std::move(inside), *uvCurve);
+    if (beside > 0) inside = withGapsThat(runsBeside, std::move(inside), *uvCurve, gaps);
     // Where the curve ends at a seam, it goes on at the other side: without that bit, the line that both draw would have a gap.
     const auto goesOnAt = [&](double t) {
         double uv[4] = {};
@@ -354,16 +362,21 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
     return inside;
 }
 
-}  // namespace
-
-std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces,
-                                                   double beside) {
+std::vector<CurveStretch> stretchesInRing(const zq_spline* uvCurve, const zq_face* faces, double beside,
+                                          Gaps gaps) {
     std::vector<const zq_face*> all;
     zq_for_ring(faces, [&](const zq_face* face) { all.push_back(face); });
     const bool isOne = all.size() == 1 && isUvCurve(uvCurve);
     const ZqOwnedFaces outline = isOne ? MO_face_without_holes(*faces, {&uvCurve, 1}, 0) : nullptr;
     if (outline) all[0] = outline.get();
-    return stretchesIn(all, uvCurve, beside);
+    return stretchesIn(all, uvCurve, beside, gaps);
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces,
+                                                   double beside) {
+    return stretchesInRing(uvCurve, faces, beside, Gaps::All);
 }
 std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face) {
     return face ? stretchesIn({face}, uvCurve) : std::vector<CurveStretch>();
@@ -434,7 +447,8 @@ ZqOwned<zq_curve> MO_uv_curve_over_seams(const zq_spline* uvCurve, const zq_surf
 }
 
 ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces) {
-    return partsOf(uvCurve, MO_uv_stretches_in_faces(uvCurve, faces));
+    // What was drawn to touch an edge is one curve, though it was fitted.
+    return partsOf(uvCurve, stretchesInRing(uvCurve, faces, 2 * get_trim_crv_fit_tolerance(), Gaps::Between));
 }
 
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,

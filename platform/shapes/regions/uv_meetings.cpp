@@ -6,6 +6,8 @@
 #include <iterator>
 #include <map>
 #include <numeric>
+#include <optional>
+#include <tuple>
 #include <utility>
 
 #include "base/linear/points.h"
@@ -134,23 +136,83 @@ Meetings withItself(const zq_spline& spline, double tolerance) {
     return all;
 }
 
+/// Between two places where curves cross, one lies a hair beyond the other, and outside of these they part to the other side, and soon.
+std::optional<Pressed> pressedBetween(const zq_spline& a, const zq_spline& b, const zq_ccxd& first,
+                                      const zq_ccxd& last, double near) {
+    constexpr double kParts = 3;  // times the hair: a parabola is eight times as far
+    const double start = a.start(), end = a.end();
+    const bool isClosed = distance(pointAt(a, start), pointAt(a, end)) <= ZQ_tol_knot,
+               isOverJoint = first.t1 > last.t1;
+    const double way = last.t1 - first.t1 + (isOverJoint ? end - start : 0);
+    struct Foot {
+        double t;
+        Point off;
+    };
+    const auto footAt = [&](double run) {
+        double t = first.t1 + run * way, foot = b.start();
+        if (isClosed) t += t < start ? end - start : t > end ? start - end : 0;
+        const Point on = pointAt(a, t);
+        const double target[3] = {on[0], on[1], 0};
+        zq_cls_pt_bs(&b, target, &foot);
+        const Point there = pointAt(b, foot);
+        return Foot{foot, {there[0] - on[0], there[1] - on[1]}};
+    };
+    const auto [foot, off] = footAt(0.5);
+    const Point there = pointAt(b, foot);
+    const double hair = std::hypot(off[0], off[1]),
+                 wide = distance(pointAt(a, first.t1), pointAt(a, last.t1));
+    if (hair == 0 || hair > near || distance(there, pointAt(b, first.t2)) > wide ||
+        distance(there, pointAt(b, last.t2)) > wide)
+        return std::nullopt;
+    for (const double run : {-1., 2.}) {
+        const double t = first.t1 + run * way;
+        if (!isClosed && (t < start || t > end)) return std::nullopt;
+        const Point its = footAt(run).off;
+        if (its[0] * off[0] + its[1] * off[1] > -kParts * hair * hair) return std::nullopt;
+    }
+    return Pressed{{first.t1, isOverJoint ? start : std::midpoint(first.t1, last.t1), last.t1},
+                   {first.t2, foot, last.t2}};
+}
+
+/// Takes them out of the crossings, which are in order along the first curve.
+std::vector<Pressed> takePressed(const zq_spline& a, const zq_spline& b, std::vector<zq_ccxd>& hits,
+                                 double near) {
+    std::vector<Pressed> all;
+    const auto areOne = [&](const zq_ccxd& first, const zq_ccxd& last) {
+        const auto its =
+            first.overlap || last.overlap ? std::nullopt : pressedBetween(a, b, first, last, near);
+        if (its) all.push_back(*its);
+        return its.has_value();
+    };
+    for (size_t i = 1; i < hits.size(); ++i)
+        if (areOne(hits[i - 1], hits[i]))
+            hits.erase(hits.begin() + ptrdiff_t(i) - 1, hits.begin() + ptrdiff_t(i) + 1), --i;
+    if (hits.size() > 1 && distance(pointAt(a, a.start()), pointAt(a, a.end())) <= ZQ_tol_knot &&
+        areOne(hits.back(), hits.front()))
+        hits.erase(hits.begin()), hits.pop_back();
+    return all;
+}
+
 Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, double near) {
     Meetings all;
     const auto first = asCurve(a), second = asCurve(b);
     const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
     if (!found || zq_x_crv_crv_eps(found.get()) != 0) return all;
-    for (zq_ccxd& place : found->hits) {
+    const bool doMeet = !found->hits.empty();
+    for (zq_ccxd& place : found->hits)
         if (!place.overlap) {
             meetAtEnd(a, place.t1, b, place.t2, tolerance);
             meetAtEnd(b, place.t2, a, place.t1, tolerance);
         }
+    all.pressed = takePressed(a, b, found->hits, near);
+    for (const zq_ccxd& place : found->hits) {
         all.onFirst.push_back(place.t1);
         all.onSecond.push_back(place.t2);
         if (!place.overlap) continue;
         all.onFirst.push_back(place.end1);
         all.onSecond.push_back(place.end2);
     }
-    if (!found->hits.empty()) return all;
+    if (doMeet) return all;
     // What was drawn to touch another curve stays off it by as much as it was fitted.
     const auto beside = zq_bld_ccxh_eps(first.get(), second.get(), near);
     if (!beside || zq_x_crv_crv_eps(beside.get()) != 0) return all;
@@ -252,6 +314,30 @@ void letEndsMeet(std::span<const ZqOwned<zq_spline>> curves, const zq_surface& s
     }
 }
 
+namespace {
+
+/// Both meet where others cross them there, too, so that all have one place.
+void meetPressed(UvCutter& first, UvCutter& second, const Pressed& pressed) {
+    const bool isFirstLed = !first.isBoundary;
+    UvCutter &led = isFirstLed ? first : second, &other = isFirstLed ? second : first;
+    const auto &onLed = isFirstLed ? pressed.onFirst : pressed.onSecond,
+               &onOther = isFirstLed ? pressed.onSecond : pressed.onFirst;
+    const auto isWithin = [](const auto& its) {
+        const auto [low, high] = std::minmax(its.from, its.to);
+        return [=](double t) { return t > low && t < high && its.at > low && its.at < high; };
+    };
+    const auto crossing = std::ranges::find_if(other.meetings, isWithin(onOther));
+    const double there = crossing != other.meetings.end() ? *crossing : onOther.at;
+    if (crossing == other.meetings.end()) other.meetings.push_back(there);
+    std::erase_if(led.meetings, isWithin(onLed));
+    led.meetings.push_back(onLed.at);
+    const Point place = pointAt(*other.curve, there);
+    led.ledTo.emplace_back(onLed.at, place);
+    if (onLed.at == led.curve->start()) led.ledTo.emplace_back(led.curve->end(), place);
+}
+
+}  // namespace
+
 std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, const zq_surface* surface,
                                 double most, double near) {
     const auto add = [](UvCutter& cutter, const std::vector<double>& meetings) {
@@ -273,6 +359,12 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
     std::vector<uint64_t> prints;
     for (const UvCutter& cutter : cutters) prints.push_back(Fingerprint::of(cutter.curve.get()));
     std::vector<Touch> touches;
+    std::vector<std::tuple<size_t, size_t, Pressed>> allPressed;
+    const auto isHair = [&](const Point& a, const Point& b) {
+        double places[2][3];
+        zq_eval_srf_0(a[0], a[1], surface, places[0]), zq_eval_srf_0(b[0], b[1], surface, places[1]);
+        return zq_v_dist(places[0], places[1], 3) <= most;
+    };
     Point margin = reachAmong(cutters, surface, most);
     for (double& its : margin) its = std::clamp(its, tolerance, near);
     forNeighbours(cutters, margin, [&](size_t i, size_t j) {
@@ -283,7 +375,13 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
         add(a, both->onFirst);
         add(b, both->onSecond);
         for (const auto& [onFirst, onSecond] : both->touches) touches.push_back({i, j, onFirst, onSecond});
+        for (const Pressed& its : both->pressed)
+            if (isHair(pointAt(*a.curve, its.onFirst.at), pointAt(*b.curve, its.onSecond.at)))
+                allPressed.emplace_back(i, j, its);
+            else
+                add(a, {its.onFirst.from, its.onFirst.to}), add(b, {its.onSecond.from, its.onSecond.to});
     });
+    for (const auto& [i, j, its] : allPressed) meetPressed(cutters[i], cutters[j], its);
     return touches;
 }
 

@@ -43,12 +43,15 @@ class Net {
         cuts.push_back(curve.end());
         std::ranges::sort(cuts);
         const double least = ZQ_tol_knot * std::min(1., curve.end() - curve.start());
+        const auto placeOf = [&](double t) {
+            const auto led = std::ranges::find(cutter.ledTo, t, [](const auto& its) { return its.first; });
+            return led != cutter.ledTo.end() ? led->second : pointAt(curve, t);
+        };
         double from = curve.start();
         for (double to : cuts) {
             if (to > curve.end() - least) to = curve.end();
             if (to - from <= least) continue;
-            const Point start = pointAt(curve, from), end = pointAt(curve, to),
-                        middle = middleOf(curve, from, to);
+            const Point start = placeOf(from), end = placeOf(to), middle = middleOf(curve, from, to);
             const bool isShort =
                 distance(start, end) <= m_tolerance && distance(start, middle) <= m_tolerance;
             if (isShort && to < curve.end()) continue;
@@ -118,12 +121,16 @@ class Net {
         m_parts.push_back({std::move(curve), {from, to}, cutter.isBoundary, cutter.number, cutter.tolerance});
     }
 
-    /// All parts of a place end there exactly.
+    /// All parts of a place end there exactly. What is led there from beside it keeps its direction.
     void endAt(zq_spline& curve, int from, int to) const {
+        const int last = curve.cvCount() - 1;
         for (const int which : {0, 1}) {
-            double* cv = curve.cv(which ? curve.cvCount() - 1 : 0);
+            double *cv = curve.cv(which ? last : 0), *next = curve.cv(which ? last - 1 : 1);
             const double weight = curve.weightOf(cv);
-            for (const int c : {0, 1}) cv[c] = m_places[which ? to : from][c] * weight;
+            const Point &place = m_places[which ? to : from], before = {cv[0] / weight, cv[1] / weight};
+            if (last > 2 && distance(before, place) > 2 * m_tolerance)
+                for (const int c : {0, 1}) next[c] += (place[c] - before[c]) * curve.weightOf(next);
+            for (const int c : {0, 1}) cv[c] = place[c] * weight;
         }
         zq_boxdel(&curve);
     }

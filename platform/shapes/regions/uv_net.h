@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -31,6 +32,8 @@ struct UvCutter {
     std::vector<double> meetings;
     int number = 0;                  ///< the mark of edges along it; negative where they run against it
     double tolerance = ZQ_tol_knot;  ///< so near it is to the curve that was drawn
+    /// Meetings that lie a hair beside it: it is led there.
+    std::vector<std::pair<double, uvnet::Point>> ledTo = {};
 };
 
 /// The faces that the curves cut one into, its own boundaries being among them. They are the caller's, each alone in its ring; edges
