@@ -1,5 +1,7 @@
 // Two boxes are united, or one is cut out of the other, and that is grouped and does the same with a block. All are drawn on a grid, so that
 // faces of several come to lie in each other.
+#include <optional>
+
 #include "commands/history.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -110,6 +112,22 @@ class BodiesOnAGrid : public UnitedBodies {
             for (double y = -20 + kWide / 2; y < 80; y += kWide)
                 for (double z = kHigh / 2; z < 50; z += kHigh) cells += shape({x, y, z});
         EXPECT_NEAR(volumes(), double(cells) * kWide * kWide * kHigh, 20);
+    }
+    /// What lies beyond x is cut off, and comes back for a while.
+    void expectHalves(const std::vector<Dag_node*>& parts, const Shape& all, double x, bool isWholeFirst) {
+        const std::vector<Dag_node*> ofAll = faces;
+        Dag_node* const whole = make("whole");
+        for (Dag_node* const each : parts) DAG_group_general(whole, each, true, true);
+        const Box beyond{{x, -5, -5}, {105, 65, 55}};
+        Dag_node* const half = draw(beyond);
+        MSG_send_update();
+        isWholeFirst ? meet(whole, half) : meet(half, whole);
+        const Shape left = made(all, Op::CutOut, in(beyond));
+        cutTo(left, all, ofAll), cutTo(left, in(beyond), childrenOf(half));
+        for (const double by : {0, 5, 0}) {
+            edit([&] { moveTo(half, {by, 0, 0}); });
+            expectVolume(made(all, Op::CutOut, in(beyond.moved({by, 0, 0}))));
+        }
     }
 };
 
@@ -231,7 +249,7 @@ TEST_F(BodiesOnAGrid, GoOnFlushBesideARound) {
     }
 }
 
-/// A round wall touches the wall of a notch all along one line, and is dragged off that and back.
+/// A round wall touches the wall of a notch all along one line, and is dragged off that and back. Or both are halved exactly there.
 TEST_F(BodiesOnAGrid, StayClosedWhereARoundWallTouchesAFlatOne) {
     struct Case {
         const char* name;
@@ -239,12 +257,21 @@ TEST_F(BodiesOnAGrid, StayClosedWhereARoundWallTouchesAFlatOne) {
         Box notch;
         Point foot;
         double radius, height;
-        Vector away;
+        std::optional<Vector> away;  ///< nothing: it is halved
     };
     for (const Case& its :
-         {Case{"a hole", Op::CutOut, {{20, 20, -5}, {60, 65, 35}}, {40, 5, -5}, 15, 40, {0, -5, 0}},
-          Case{"a blind hole", Op::CutOut, {{20, 20, -5}, {60, 65, 35}}, {40, 10, 15}, 10, 20, {0, 5, 0}},
-          Case{"a boss", Op::Unite, {{-5, 40, -5}, {20, 50, 35}}, {5, 30, 25}, 10, 20, {0, -5, 0}}})
+         {Case{"a hole", Op::CutOut, {{20, 20, -5}, {60, 65, 35}}, {40, 5, -5}, 15, 40, Vector(0, -5, 0)},
+          Case{"a blind hole",
+               Op::CutOut,
+               {{20, 20, -5}, {60, 65, 35}},
+               {40, 10, 15},
+               10,
+               20,
+               Vector(0, 5, 0)},
+          Case{"a boss", Op::Unite, {{-5, 40, -5}, {20, 50, 35}}, {5, 30, 25}, 10, 20, Vector(0, -5, 0)},
+          Case{"a flush post", Op::Unite, {{20, 10, 10}, {80, 50, 30}}, {50, 18, 10}, 8, 20, {}},
+          Case{"a post", Op::Unite, {{20, 10, 10}, {80, 50, 30}}, {50, 16, 5}, 6, 30, {}},
+          Case{"half a blind hole", Op::CutOut, {{20, 20, 10}, {80, 40, 30}}, {50, 10, 15}, 10, 20, {}}})
         for (const bool isBlockFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
             const Point top = its.foot + Vector(0, 0, its.height);
@@ -274,10 +301,13 @@ TEST_F(BodiesOnAGrid, StayClosedWhereARoundWallTouchesAFlatOne) {
             const Shape all = made(notched, its.op, pinAt({}));
             cutTo(all, notched, ofBody), cutTo(all, pinAt({}), ofPin, notched);
             expectVolume(all);
-            for (const Vector& by : {Vector(), its.away, Vector()}) {
-                edit([&] { moveTo(pin, Point() + by); });
-                expectVolume(made(notched, its.op, pinAt(by)));
-            }
+            if (its.away)
+                for (const Vector& by : {Vector(), *its.away, Vector()}) {
+                    edit([&] { moveTo(pin, Point() + by); });
+                    expectVolume(made(notched, its.op, pinAt(by)));
+                }
+            else
+                expectHalves({body, pin}, all, its.foot[0], isBlockFirst);
             TearDown(), SetUp();
             faces.clear();
         }

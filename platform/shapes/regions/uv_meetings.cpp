@@ -136,13 +136,16 @@ Meetings withItself(const zq_spline& spline, double tolerance) {
     return all;
 }
 
+bool isClosed(const zq_spline& curve) {
+    return distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) <= ZQ_tol_knot;
+}
+
 /// Between two places where curves cross, one lies a hair beyond the other, and outside of these they part to the other side, and soon.
 std::optional<Pressed> pressedBetween(const zq_spline& a, const zq_spline& b, const zq_ccxd& first,
                                       const zq_ccxd& last, double near) {
     constexpr double kParts = 3;  // times the hair: a parabola is eight times as far
     const double start = a.start(), end = a.end();
-    const bool isClosed = distance(pointAt(a, start), pointAt(a, end)) <= ZQ_tol_knot,
-               isOverJoint = first.t1 > last.t1;
+    const bool isRing = isClosed(a), isOverJoint = first.t1 > last.t1;
     const double way = last.t1 - first.t1 + (isOverJoint ? end - start : 0);
     struct Foot {
         double t;
@@ -150,7 +153,7 @@ std::optional<Pressed> pressedBetween(const zq_spline& a, const zq_spline& b, co
     };
     const auto footAt = [&](double run) {
         double t = first.t1 + run * way, foot = b.start();
-        if (isClosed) t += t < start ? end - start : t > end ? start - end : 0;
+        if (isRing) t += t < start ? end - start : t > end ? start - end : 0;
         const Point on = pointAt(a, t);
         const double target[3] = {on[0], on[1], 0};
         zq_cls_pt_bs(&b, target, &foot);
@@ -166,7 +169,7 @@ std::optional<Pressed> pressedBetween(const zq_spline& a, const zq_spline& b, co
         return std::nullopt;
     for (const double run : {-1., 2.}) {
         const double t = first.t1 + run * way;
-        if (!isClosed && (t < start || t > end)) return std::nullopt;
+        if (!isRing && (t < start || t > end)) return std::nullopt;
         const Point its = footAt(run).off;
         if (its[0] * off[0] + its[1] * off[1] > -kParts * hair * hair) return std::nullopt;
     }
@@ -187,8 +190,7 @@ std::vector<Pressed> takePressed(const zq_spline& a, const zq_spline& b, std::ve
     for (size_t i = 1; i < hits.size(); ++i)
         if (areOne(hits[i - 1], hits[i]))
             hits.erase(hits.begin() + ptrdiff_t(i) - 1, hits.begin() + ptrdiff_t(i) + 1), --i;
-    if (hits.size() > 1 && distance(pointAt(a, a.start()), pointAt(a, a.end())) <= ZQ_tol_knot &&
-        areOne(hits.back(), hits.front()))
+    if (hits.size() > 1 && isClosed(a) && areOne(hits.back(), hits.front()))
         hits.erase(hits.begin()), hits.pop_back();
     return all;
 }
@@ -316,6 +318,23 @@ void letEndsMeet(std::span<const ZqOwned<zq_spline>> curves, const zq_surface& s
 
 namespace {
 
+/// It doesn't end there.
+bool passes(const zq_spline& curve, double t) {
+    const double least = ZQ_tol_knot * (curve.end() - curve.start());
+    return (t - curve.start() > least && curve.end() - t > least) || isClosed(curve);
+}
+
+/// A curve that passes a place by a hair goes through it.
+void leadTo(const Point& place, UvCutter& led, double t) {
+    const double start = led.curve->start(), end = led.curve->end(), least = ZQ_tol_knot * (end - start);
+    if (t - start > least && end - t > least) {
+        led.meetings.push_back(t);
+        led.ledTo.emplace_back(t, place);
+    } else {
+        led.ledTo.emplace_back(start, place), led.ledTo.emplace_back(end, place);
+    }
+}
+
 /// Both meet where others cross them there, too, so that all have one place.
 void meetPressed(UvCutter& first, UvCutter& second, const Pressed& pressed) {
     const bool isFirstLed = !first.isBoundary;
@@ -330,10 +349,7 @@ void meetPressed(UvCutter& first, UvCutter& second, const Pressed& pressed) {
     const double there = crossing != other.meetings.end() ? *crossing : onOther.at;
     if (crossing == other.meetings.end()) other.meetings.push_back(there);
     std::erase_if(led.meetings, isWithin(onLed));
-    led.meetings.push_back(onLed.at);
-    const Point place = pointAt(*other.curve, there);
-    led.ledTo.emplace_back(onLed.at, place);
-    if (onLed.at == led.curve->start()) led.ledTo.emplace_back(led.curve->end(), place);
+    leadTo(pointAt(*other.curve, there), led, onLed.at);
 }
 
 }  // namespace
@@ -452,6 +468,27 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
     std::ranges::move(bridges, std::back_inserter(cutters));
 }
 
+/// Where the curve touches another one, by parameters on both. If that ends or is crossed next to it, and both are as near all the way
+/// there, they touch in that place: nobody knows it better along them.
+static std::pair<double, double> touchAt(const zq_spline& led, double onLed, const UvCutter& other,
+                                         double onOther, const zq_surface* surface, double most) {
+    const auto footBeside = [&](double t) -> std::optional<double> {
+        const Point there = pointAt(*other.curve, t);
+        const double target[3] = {there[0], there[1], 0};
+        double foot = onLed, places[2][3];
+        if (!zq_cls_pt_bs(&led, target, &foot)) return std::nullopt;
+        const Point on = pointAt(led, foot);
+        zq_eval_srf_0(there[0], there[1], surface, places[0]),
+            zq_eval_srf_0(on[0], on[1], surface, places[1]);
+        return zq_v_dist(places[0], places[1], 3) <= most ? std::optional(foot) : std::nullopt;
+    };
+    std::vector<double> known = other.meetings;
+    known.push_back(other.curve->start()), known.push_back(other.curve->end());
+    const double next = *std::ranges::min_element(known, {}, [=](double t) { return std::abs(t - onOther); });
+    const auto foot = footBeside(std::midpoint(next, onOther)) ? footBeside(next) : std::nullopt;
+    return foot ? std::pair(*foot, next) : std::pair(onLed, onOther);
+}
+
 void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
                   const zq_surface* surface, double most, double near) {
     const auto isLoose = [&](const UvCutter& cutter, const Point& place) {
@@ -474,6 +511,15 @@ void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touc
             std::ranges::any_of(closed, isThere))
             continue;
         closed.push_back(from);
+        const bool isFirstLed = !first.isBoundary;
+        UvCutter &led = isFirstLed ? first : second, &other = isFirstLed ? second : first;
+        const auto [onLed, onOther] = touchAt(*led.curve, isFirstLed ? touch.onFirst : touch.onSecond, other,
+                                              isFirstLed ? touch.onSecond : touch.onFirst, surface, most);
+        if (other.isBoundary && passes(*led.curve, onLed)) {
+            other.meetings.push_back(onOther);
+            leadTo(pointAt(*other.curve, onOther), led, onLed);
+            continue;
+        }
         first.meetings.push_back(touch.onFirst), second.meetings.push_back(touch.onSecond);
         cutters.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data(), 2)), false, {}});
     }

@@ -25,7 +25,8 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
 /// How far apart in the parameters places within the gap can lie here. Near a pole that says nothing.
 double reachAt(const Point& uv, const zq_surface* surface, double gap);
 
-/// Lines lead over those that are no wider than `most` in space. Ends that meet nothing wait for `closeGaps`.
+/// Of those that are no wider than `most` in space, a curve that touches a boundary goes through that there, so that both may be parted in
+/// that place later. Lines lead over the others. Ends that meet nothing wait for `closeGaps`.
 void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
                   const zq_surface* surface, double most, double near);
 

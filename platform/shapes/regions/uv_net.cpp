@@ -61,6 +61,7 @@ class Net {
     }
 
     std::vector<zq_face*> faces() {
+        std::erase_if(m_parts, [](const Part& part) { return !part.curve; });
         // What has the same region on both sides doesn't cut it.
         const auto isIdle = [](const Part& part) { return !part.isBoundary && part.loop[0] == part.loop[1]; };
         do {
@@ -115,6 +116,10 @@ class Net {
                 return markSeam(*other, *curve, from, cutter);
             }
             if (!m_region.contains(middle[0], middle[1], 0)) return;
+        } else if (Part* const other = partBelow(from, to, middle); other && other->ends[0] == to) {
+            // Nothing lies between them, as next to the place where two boundaries touch.
+            other->curve.reset();
+            return;
         }
         endAt(*curve, from, to);
         m_between[key(from, to)].push_back(static_cast<int>(m_parts.size()));
@@ -142,7 +147,7 @@ class Net {
         const auto other = std::ranges::find_if(others->second, [&](int other) {
             double t;
             const double target[3] = {middle[0], middle[1], 0};
-            return zq_cls_pt_bs(m_parts[other].curve.get(), target, &t) &&
+            return m_parts[other].curve && zq_cls_pt_bs(m_parts[other].curve.get(), target, &t) &&
                    distance(pointAt(*m_parts[other].curve, t), middle) <= 10 * m_tolerance;
         });
         return other != others->second.end() ? &m_parts[*other] : nullptr;

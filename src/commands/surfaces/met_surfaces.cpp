@@ -313,10 +313,42 @@ double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, d
     return along;
 }
 
+/// How far a surface bends up beside a place on it, all round.
+static double riseAround(const zq_surface& surface, const Point& place, const Vector& up, double aside) {
+    Vector axis;
+    axis[std::abs(up[0]) < 0.5 ? 0 : 1] = 1;
+    Vector along = cross(up, axis);
+    along.normalize();
+    double rise = 0;
+    for (const Vector& way : {along, cross(up, along)})
+        for (const double far : {-aside, aside}) {
+            const Point beside = place + far * way;
+            double at[2];
+            if (zq_cls_pt_srf(&surface, beside.data(), at) == 1)
+                rise += dot(nurbs::pointAt(surface, at[0], at[1]) - beside, up);
+        }
+    return rise;
+}
+
 /// Above the next cutter, which is likely to be the same as last time.
 AmongCutters::Height AmongCutters::heightOf(const Point& place, size_t& next) {
     const zq_mmbox there = zq_box_of_pt(place.data());
     double least = HUGE_VAL, height = 0, front = 0;
+    Point foot;
+    // Where walls of two bodies touch, one looks one way, and one the other. The place lies before the one that bends towards it.
+    const auto touchingTells = [&](const zq_surface& its, const Point& at,
+                                   double above) -> std::optional<bool> {
+        constexpr double kSquare = 1 - 1e-6;
+        const double far = distance(place, at);
+        if (above * height >= 0 || std::min(front, std::abs(above) / far) < kSquare ||
+            distance(foot, at) > m_sameEdge)
+            return std::nullopt;
+        const zq_surface& other = *m_cutters[next].its.surface;
+        const double aside = std::max(MO_look_aside(its, m_sameEdge), MO_look_aside(other, m_sameEdge));
+        const Vector up = (place - at) / far;
+        const double more = riseAround(its, at, up, aside) - riseAround(other, at, up, aside);
+        return std::abs(more) > ZQ_tol_dist ? std::optional(more > 0) : std::nullopt;
+    };
     const auto look = [&](size_t number) {
         const MetSurface& cutter = m_cutters[number];
         const double reach = least + m_sameEdge;
@@ -324,16 +356,20 @@ AmongCutters::Height AmongCutters::heightOf(const Point& place, size_t& next) {
         if (zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3) > reach * reach) return;
         if (!closestOn(number, place, at)) return;
         const zq_surface& its = *cutter.its.surface;
-        const Vector way = place - nurbs::pointAt(its, at[0], at[1]);
+        const Point on = nurbs::pointAt(its, at[0], at[1]);
+        const Vector way = place - on;
         const double far = way.length(),
                      above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
         // Where two are equally near, at an edge, the one that is seen more from the front tells. Beside a sharp edge both may be seen so.
         constexpr double kAsMuch = 1e-6;
         const double same = std::max(std::min(m_sameEdge, std::min(far, least) / 2), ZQ_tol_dist),
                      facing = far > 0 ? std::abs(above) / far : 1;
-        const bool isInFront = std::abs(facing - front) < kAsMuch ? far < least : facing > front;
-        if (far < least - same || (far < least + same && isInFront))
-            least = std::min(far, least), height = above, front = facing, next = number;
+        const auto isInFront = [&] {
+            return std::abs(facing - front) < kAsMuch ? touchingTells(its, on, above).value_or(far < least)
+                                                      : facing > front;
+        };
+        if (far < least - same || (far < least + same && isInFront()))
+            least = std::min(far, least), height = above, front = facing, next = number, foot = on;
     };
     if (!m_cutters.empty()) look(next);
     for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
