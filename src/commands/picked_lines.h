@@ -85,6 +85,8 @@ class GoesAlongLines {
     virtual bool makesOneOfEachLine() const { return false; }
     /// It trims surfaces whose edges it goes along: these go with that.
     virtual bool trimsAlongLines() const { return false; }
+    /// The surfaces that it goes between, which a body has whose place another one takes. Null where it has no list of them.
+    virtual std::vector<Input<Dag_node*>>* surfacesBeside() { return nullptr; }
 
  protected:
     ~GoesAlongLines() = default;

@@ -16,6 +16,7 @@
 #include "commands/fillets/ends_at_fillets.h"
 #include "commands/fillets/meeting_faces.h"
 #include "commands/fillets/opened_body.h"
+#include "commands/fillets/other_edges.h"
 #include "commands/former_results.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
@@ -307,6 +308,7 @@ int RoundOf<Kind>::run() {
     RoundTasks tasks(faces, together, tolerance);
     std::list<RoundedEdge> there;  // tasks go by their curves
     for (const RoundedEdge& edge : edges) {
+        if (MO_is_left_by_body(edge.edge->contact().curve)) status = EdgesHaveParted;
         for (const MoContact& part : MO_edges_there(edge.edge)) {
             there.push_back(edge);
             there.back().edge = part;

@@ -78,6 +78,7 @@ struct RoundOf : CommandOf<Kind>, GoesAlongLines {
     bool isSameAnywhere() const override { return true; }
     int run() override;
     void eachLine(const VisitLine& visit) override { visit(LineOf(edges)); }
+    std::vector<Input<Dag_node*>>* surfacesBeside() override { return &surfaces; }
     int undo() override;
     /// Edges take the other one's radii, in their order.
     bool copySettings(const BaseCommand& from) override;

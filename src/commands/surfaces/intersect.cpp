@@ -7,6 +7,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
+#include "commands/fillets/other_edges.h"
 #include "commands/registry.h"
 #include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/cut_as_meant.h"
@@ -262,6 +263,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
     MO_leave_out_touched(surfaces, side.uncut, side.drawn);
+    std::optional<EdgesOfBody> edges;
+    if (other.hasCome && !isNew) edges.emplace(side.drawn, side.sources);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
     if (now.empty()) std::ranges::copy_if(side.sources, std::back_inserter(now), &DrawnSource::isListed);
@@ -318,6 +321,11 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     else if (isCut)
         beside = BesideSheet::asMet(side.uncut, side.drawn);
     const bool isDrawn = MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing);
+    if (isDrawn && edges) {
+        std::vector<Dag_node*> faces;
+        for (const MetSurface& cutter : other.surfaces) faces.push_back(cutter.its.node);
+        edges->goOnAs(side.drawn, faces);
+    }
     const bool isOnlyLooking =
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && isCut) {
