@@ -114,15 +114,18 @@ CurveOutputs movedTogether(const Ground& ground, const std::vector<zq_spline*>& 
 }  // namespace
 
 bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                             CurveOutputs& outputs) {
+                             const std::vector<CosSides>& sides, CurveOutputs& outputs) {
     if (outputs.size() != curves.size()) return false;
     if (curves.size() < 2) return true;
     const Ground ground(surface);
     Standing standing(ground, outputs);
     CurveOutputs ordered;
-    for (const zq_spline* curve : curves) {
-        MO_Curve_on_Surface* const its =
-            standing.take(Course(*curve, ground), [](const auto&) { return true; });
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const CosWall wall = sides[i].wall;
+        const auto mayBeOnWall = [=](const MO_Curve_on_Surface& its) {
+            return wall == CosWall::Unknown || MO_cos_sides(&its).wall != MO_other_wall(wall);
+        };
+        MO_Curve_on_Surface* const its = standing.take(Course(*curves[i], ground), mayBeOnWall);
         if (!its) return false;
         ordered.emplace_back(its);
     }
@@ -141,7 +144,7 @@ std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const st
             const CosWall wall = onOtherWall ? MO_other_wall(sides[i].wall) : sides[i].wall;
             const Course course(*curves[i], ground);
             const auto isThere = [&](const MO_Curve_on_Surface& its) {
-                return MO_cos_sides(&its).wall == wall &&
+                return MO_cos_sides(&its) == CosSides{sides[i].inside, wall} &&
                        course.middleFrom(Course(*its.spline, ground)) <= ground.slack();
             };
             if (wall != CosWall::Unknown && standing.take(course, isThere)) return true;
@@ -461,7 +464,8 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
             resting.push_back(own.back());
         if (own.size() > its.size()) std::ranges::stable_partition(own, MO_cos_is_trim_boundary);
         if (own.size() > 1 || its.size() > 1)
-            if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
+            if (!MO_are_where_they_stood(surface, its, itsSides, own))
+                MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
         goOnAlongFirstWall(itsSides, own);
         if (areOverBothWalls(itsSides, own)) keepRead(itsSides, own);

@@ -17,9 +17,9 @@ using SparedCurves = std::unordered_set<const MO_Curve_on_Surface*>;
 /// What the second side has to draw where both lie on one surface, as a half and its mirror image: a line at which both end is drawn once.
 SurfaceEnds MO_without_doubles(const SurfaceEnds& first, SurfaceEnds second, double near);
 
-/// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.
+/// Each lies where one of the outputs does, on the same wall, whichever way it runs: these have the new curves' order then.
 bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                             CurveOutputs& outputs);
+                             const std::vector<CosSides>& sides, CurveOutputs& outputs);
 /// These sides as the outputs have them: a surface that alone is mirrored along the way shows its other side, and what lies where it lay
 /// does so on the other wall.
 std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,

@@ -222,7 +222,7 @@ void DrawingOn::matchStanding() {
     if (m_ofInputs && m_ofInputs->areKnown(m_outputs)) {
         m_choices = MO_choices_along(m_surface, *m_ofInputs, m_outputs);
         MO_follow_inputs(ground(), m_parts.curves, m_sides, *m_ofInputs, m_outputs);
-    } else if (!MO_are_where_they_stood(ground(), m_parts.curves, m_outputs)) {
+    } else if (!MO_are_where_they_stood(ground(), m_parts.curves, m_sides, m_outputs)) {
         m_rings = MO_rings_over_seams(ground(), m_parts.curves, m_sides, m_outputs);
         if (!m_rings.empty())
             MO_follow_rings(ground(), m_rings, m_parts.curves, m_sides, m_outputs);

@@ -2,6 +2,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 
@@ -134,6 +135,40 @@ TEST_F(HolesInWalls, GoWithTheirTools) {
         EXPECT_NEAR(areaOf(panel), its.area, kNear);
         TearDown(), SetUp();
     }
+}
+
+/// What is drawn on one wall lies then where that on the other one was, and begins there or elsewhere.
+TEST_F(HolesInWalls, StayTowardsTheirRingWhenTheTubeIsTurnedByHalfATurn) {
+    const double from[] = {0, 0, -50}, to[] = {0, 0, 50}, place[] = {60, 0, 0},
+                 ways[][3] = {{1, 0, 0}, {-1, 0, 0}};
+    for (const auto& axis : ways)
+        for (const double start : {0., 90.}) {
+            SCOPED_TRACE(testing::Message() << axis[0] << ", begins at " << start);
+            Dag_node* const tube = add(zq_srf_cyl(from, to, 30));
+            Dag_node* const ring = add(zq_bs_cir_CrN(place, 8, axis));
+            DAG_transform_set(ring, {.rotation = {start, 0, 0}});
+            auto made = std::make_unique<Project>();
+            made->curves = {on(ring)}, made->surface = tube;
+            made->direction[0] = -1, made->direction[1] = made->direction[2] = 0;
+            install(std::move(made));
+            const auto pick = nearestTo(tube, {30, 0, 0.1});
+            ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&pick, 1}));
+            for (const double angle : {180., 0.}) {
+                DAG_transform_set(tube, {.rotation = {0, 0, angle}});
+                MSG_send_dag_modified(tube);
+                MSG_send_update();
+                const auto isThere = [&](double x) {
+                    const auto [u, v] = nearestTo(tube, {angle == 0 ? x : -x, 0.5, 0.5});
+                    bool isIn = false;
+                    zq_for_ring(DAG_get_first_trim_region(tube),
+                                [&](const zq_face* face) { isIn |= nurbs::Region(face).contains(u, v, 0); });
+                    return isIn;
+                };
+                EXPECT_FALSE(isThere(30)) << angle;
+                EXPECT_TRUE(isThere(-30)) << angle;
+            }
+            TearDown(), SetUp();
+        }
 }
 
 }  // namespace

@@ -34,8 +34,8 @@ class Drawing {
     void add(const CurveAsTrimmed& curve) {
         for (size_t i = 0; i + 1 < curve.places.size(); ++i) {
             const Vector way = curve.places[i + 1] - curve.places[i];
-            m_steps.push_back(
-                {curve.places[i], way, curve.inside == CosInside::Right ? -way : way, m_curves});
+            m_steps.push_back({curve.places[i], way, curve.sides.inside == CosInside::Right ? -way : way,
+                               m_curves, curve.sides.wall});
             m_length += way.length();
         }
         ++m_curves;
@@ -46,7 +46,7 @@ class Drawing {
     bool follow(const Drawing& before) {
         constexpr double kNear = 0.2;     // of its length
         constexpr double kChords = 1e-3;  // so far they leave a ring
-        double sum = 0;
+        double sum = 0, onOtherWall = 0;
         std::vector<double> sameWay(m_curves);
         for (Step& step : m_steps) {
             const double length = step.way.length();
@@ -54,9 +54,13 @@ class Drawing {
             if (!former) return false;
             step.reach = distance + length / 2 + kChords * m_length;
             sum += length * distance;
+            if (step.wall != CosWall::Unknown && former->wall == MO_other_wall(step.wall))
+                onOtherWall += length;
             sameWay[step.curve] += dot(step.round, former->round);
         }
-        return sum <= kNear * m_length * m_length && std::ranges::min(sameWay) >= 0;
+        // By half a turn of a tube, what is drawn on its two walls changes places.
+        return onOtherWall <= m_length / 2 && sum <= kNear * m_length * m_length &&
+               std::ranges::min(sameWay) >= 0;
     }
 
     /// Who lies farther from it than it has come was never on its other side.
@@ -71,6 +75,7 @@ class Drawing {
         Point start;
         Vector way, round;  ///< the latter has what it encloses on its left
         size_t curve;
+        CosWall wall;
         double reach = 0;
     };
     std::pair<const Step*, double> nearestTo(const Point& place) const {
@@ -119,7 +124,7 @@ static std::optional<std::vector<CurveAsTrimmed>> curvesOn(const Dag_node* surfa
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         if (MO_cos_is_internal(curve) || !curve->spline || DAG_is_curve_waiting(curve)) continue;
         if (curves.size() == kMost) return std::nullopt;
-        CurveAsTrimmed& its = curves.emplace_back(drawnAs(curve, drawings), MO_cos_inside(curve),
+        CurveAsTrimmed& its = curves.emplace_back(drawnAs(curve, drawings), MO_cos_sides(curve),
                                                   MO_places_along(*curve->spline));
         for (const auto& uv : its.parameters) its.places.push_back(placeOn(surface, uv));
     }

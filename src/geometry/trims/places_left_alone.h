@@ -26,7 +26,7 @@ struct DrawnAs {
 /// How the curves on a surface ran when it was trimmed.
 struct CurveAsTrimmed {
     DrawnAs drawing;
-    CosInside inside;
+    CosSides sides;
     std::vector<std::array<double, 2>> parameters;
     std::vector<qxLinear::Point> places;  ///< the same on the surface
 };
