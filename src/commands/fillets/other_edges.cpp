@@ -41,8 +41,7 @@ struct Heirs {
 
 /// Nothing where it goes along none of them, or nothing tells along which it should go on.
 bool goOnAlong(const PickedLine& line, const Heirs& heirs) {
-    std::vector<std::pair<size_t, size_t>>
-        picked;  // places in the line, and which of the former ones is there
+    std::vector<std::pair<size_t, size_t>> picked;  // where in the line, and which of the former ones
     std::set<size_t> known;
     for (size_t i = 0; i < line.size(); ++i)
         if (const std::optional<size_t> its = heirs.find(line[i]))
