@@ -149,6 +149,36 @@ TEST_F(GroupedBodies, AreCutByOneThatWasHiddenOnceItComesThere) {
     EXPECT_NEAR(volumes(), 27000 - 20 * 10 * 10, 0.1);
 }
 
+/// A block has a pocket, is united with a boss that doesn't reach that, and gets a notch in the pocket's wall. While one of them is away, the
+/// pocket's walls have gone, or lie elsewhere.
+TEST_F(GroupedBodies, AreCutAsBeforeOnceAPartIsBack) {
+    const Box block{{0, 0, 0}, {60, 60, 30}}, pocket{{20, 20, 10}, {40, 40, 50}},
+        boss{{50, 10, -10}, {80, 50, 20}}, notch{{35, 25, 15}, {45, 35, 20}};
+    const auto grouped = [](const std::vector<Dag_node*>& parts) {
+        Dag_node* const all = make("all");
+        for (Dag_node* const each : parts) DAG_group_general(all, each, true, true);
+        return all;
+    };
+    Dag_node *const theBlock = draw(block), *const thePocket = draw(pocket);
+    meet(thePocket, theBlock);
+    cut(theBlock, pocket), cut(thePocket, block, false);
+    Dag_node *const drilled = grouped({theBlock, thePocket}), *const theBoss = draw(boss);
+    meet(theBoss, drilled);
+    cutShown(theBlock, boss, true), cut(theBoss, block);
+    Dag_node *const united = grouped({drilled, theBoss}), *const theNotch = draw(notch);
+    meet(theNotch, united);
+    cutShown(thePocket, notch, true), cut(theNotch, pocket);
+    const double volume = 108000 - 8000 + 28000 - 250;
+    EXPECT_NEAR(volumes(), volume, 0.1);
+    for (Dag_node* const part : {theBlock, thePocket, theBoss, theNotch}) {
+        edit([&] { moveTo(part, {300, 0, 0}); });
+        edit([&] { moveTo(part, {0, 0, 0}); });
+        EXPECT_NEAR(volumes(), volume, 0.1) << DAG_get_name(part);
+        undo(), undo();
+        EXPECT_NEAR(volumes(), volume, 0.1);
+    }
+}
+
 /// Edges of the third one run into the seam of a bore, where the lines end along which that was cut.
 TEST_F(GroupedBodies, AreCutOnceMoreWhereTheirBoreHasItsSeam) {
     const Box block{{0, 0, 0}, {40, 40, 20}}, third{{20, 20, 10}, {35, 35, 30}};

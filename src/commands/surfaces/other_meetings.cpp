@@ -155,8 +155,8 @@ void MO_cut_before_groups(const Dag_node* body, Dag_node* face,
         if (MO_cos_is_trim_boundary(line)) own = std::max(own, int(line->trimStage));
     if (own <= forGroup) return;
     const auto ofGroup = MO_trim_boundaries(face, forGroup + 1), ofBody = MO_trim_boundaries(face, own + 1);
-    for (MO_Curve_on_Surface* const line : ofGroup) DAG_let_curve_join_trim(line, uint32_t(own));
-    for (MO_Curve_on_Surface* const line : ofBody) DAG_let_curve_join_trim(line, uint32_t(forGroup));
+    for (MO_Curve_on_Surface* const line : ofGroup) DAG_move_curve_to_stage(line, uint32_t(own));
+    for (MO_Curve_on_Surface* const line : ofBody) DAG_move_curve_to_stage(line, uint32_t(forGroup));
     TrimReplay replay(face);
     const auto stageOf = [&](int stage) {
         const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(face), stage + 1);

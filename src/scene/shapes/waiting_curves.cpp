@@ -78,6 +78,9 @@ void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage) {
         runCommand<TurnFlags>(curve, COS_IN_NO_STAGE | (~curve->flags & COS_TRIM_CURVE));
     if (!(curve->flags & COS_TRIM_CURVE) || curve->trimStage != stage) runCommand<ChangeStage>(curve, stage);
 }
+void DAG_move_curve_to_stage(MO_Curve_on_Surface* curve, uint32_t stage) {
+    if (curve->trimStage != stage) runCommand<ChangeStage>(curve, stage);
+}
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_IN_NO_STAGE;
 }

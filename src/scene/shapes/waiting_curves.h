@@ -11,6 +11,8 @@ void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits);
 void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve);
 /// A new curve takes part in a stage, or one that has left it. Undoable.
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage);
+/// The trim along it becomes another stage. If it waits, it goes on doing so. Undoable.
+void DAG_move_curve_to_stage(MO_Curve_on_Surface* curve, uint32_t stage);
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve);
 
 /// Nothing of it is left on its surface, all of which has come to lie inside or outside of what it is drawn with. So has whatever
