@@ -362,7 +362,7 @@ TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
 }
 
 /// Each body is united with all before it, or cut out of them, and these are grouped. The next update has nothing to change then: earlier
-/// commands run once more, and find what they have left.
+/// commands run once more, and find what they have left. So they do once a part was away.
 TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
     struct Step {
         Op op;
@@ -419,7 +419,22 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
         }
         return isIn && at[2] > 30 && at[2] < 50;
     };
-    const Shape inU = made(in({{10, 0, 15}, {40, 40, 35}}), Op::CutOut, in({{20, 10, 15}, {30, 40, 35}}));
+    /// 30 by 40, with walls of 10
+    const auto shapedAsU = [&](Op op, const Point& at, double height) {
+        const double x = at[0], y = at[1], z = at[2];
+        const Shape inside = made(in({at, {x + 30, y + 40, z + height}}), Op::CutOut,
+                                  in({{x + 10, y + 10, z}, {x + 20, y + 40, z + height}}));
+        return prism(op,
+                     {{x, y, z},
+                      {x + 30, y, z},
+                      {x + 30, y + 40, z},
+                      {x + 20, y + 40, z},
+                      {x + 20, y + 10, z},
+                      {x + 10, y + 10, z},
+                      {x + 10, y + 40, z},
+                      {x, y + 40, z}},
+                     height, inside);
+    };
     for (const Case& its :
          {Case{"a pipe between boxes that touches a wall of each",
                {box(Op::Unite, {{35, 25, 5}, {85, 65, 35}}), round(Op::Unite, {40, 20, 0}, {15, 5}, 30),
@@ -428,29 +443,32 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                       {{15, 15, 10}, {45, 15, 10}, {45, 27, 10}, {25, 27, 10}, {25, 55, 10}, {15, 55, 10}},
                       20, inL)}},
           Case{"a tool with a face in one of the block's, and a pin that touches another one",
-               {box(Op::Unite, {{15, 10, 25}, {45, 60, 40}}),
-                prism(Op::CutOut,
-                      {{10, 0, 15},
-                       {40, 0, 15},
-                       {40, 40, 15},
-                       {30, 40, 15},
-                       {30, 10, 15},
-                       {20, 10, 15},
-                       {20, 40, 15},
-                       {10, 40, 15}},
-                      20, inU),
+               {box(Op::Unite, {{15, 10, 25}, {45, 60, 40}}), shapedAsU(Op::CutOut, {10, 0, 15}, 20),
                 round(Op::Unite, {30, 15, 20}, {15}, 25)}},
           Case{"a pipe whose wall leaves a hair of air in an inner corner",
                {round(Op::Unite, {15, 25, 25}, {15}, 25), prism(Op::Unite, star, 20, inStar),
-                round(Op::CutOut, {40, 30, 0}, {15, 5}, 35), round(Op::CutOut, {0, 35, 0}, {10}, 30)}}})
+                round(Op::CutOut, {40, 30, 0}, {15, 5}, 35), round(Op::CutOut, {0, 35, 0}, {10}, 30)}},
+          Case{"a tool that ends where an earlier one begins, while what lies between is away",
+               {box(Op::Unite, {{40, 20, 0}, {90, 30, 30}}), box(Op::CutOut, {{20, 20, 0}, {50, 60, 40}}),
+                box(Op::Unite, {{30, 15, 5}, {60, 25, 20}}), box(Op::Unite, {{20, 10, 15}, {60, 45, 50}}),
+                box(Op::CutOut, {{25, 5, 20}, {55, 27, 25}})}},
+          Case{
+              "a tool that runs along the rim of what an earlier one has left",
+              {prism(Op::Unite,
+                     {{30, 15, 10}, {80, 15, 10}, {80, 25, 10}, {40, 25, 10}, {40, 55, 10}, {30, 55, 10}}, 25,
+                     [a = in({{30, 15, 10}, {80, 25, 35}}),
+                     b = in({{30, 15, 10}, {40, 55, 35}})](const Point& at) { return a(at) || b(at); }),
+               round(Op::Unite, {35, 25, 10}, {5}, 35), shapedAsU(Op::CutOut, {25, 25, 0}, 35),
+               shapedAsU(Op::CutOut, {10, 25, 30}, 30)}}})
         for (const bool isNextFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
             Dag_node* whole = its.steps[0].drawn();
+            std::vector<Dag_node*> parts{whole};
             Shape shape = its.steps[0].shape;
             for (size_t i = 1; i < its.steps.size(); ++i) {
                 const Step& step = its.steps[i];
                 const std::vector<Dag_node*> before = faces;
-                Dag_node* const next = step.drawn();
+                Dag_node* const next = parts.emplace_back(step.drawn());
                 isNextFirst ? meet(next, whole) : meet(whole, next);
                 const Shape now = made(shape, step.op, step.shape);
                 cutTo(now, shape, before);
@@ -471,6 +489,13 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                         cells += shape({x + kStep / 2, y + kStep / 2, z + kStep / 2});
             const double volume = double(cells) * kStep * kStep * kStep;
             EXPECT_NEAR(volumes(), volume, 0.003 * volume);
+            const double area = shownArea();
+            for (size_t i = 0; i < parts.size(); ++i) {
+                edit([&] { moveTo(parts[i], {300, 0, 0}); });
+                edit([&] { moveTo(parts[i], {0, 0, 0}); });
+                EXPECT_NEAR(shownArea(), area, 0.1) << "part " << i << " was away";
+                undo(), undo();
+            }
             TearDown(), SetUp();
             faces.clear();
         }

@@ -185,7 +185,7 @@ UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) const {
     Former former{{}, {}, partCutOffKnown(telling(drawn))};
     auto& faces = doLeaveOnlySlivers(lines) ? former.leftAsSlivers : former.leftWhole;
     for (const MO_Curve_on_Surface* line : lines)
-        if (isLeftWhole(line)) faces.insert(line->surfaceNode);
+        if (isLeftOnBothSides(line)) faces.insert(line->surfaceNode);
     return former;
 }
 
@@ -491,7 +491,10 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         });
     touched.clear(), flush.clear();
     for (const FaceOfBody& face : faces) {
-        if (face.isFlush) flush.push_back(face.node);
+        // Users have hidden it there, and nothing tells that it is elsewhere.
+        const bool isStillHidden =
+            !face.isInside && wereFlush.contains(face.node) && DAG_get_disp_invisible(face.node);
+        if (face.isFlush || isStillHidden) flush.push_back(face.node);
         const auto before = wereInside.find(face.node);
         const std::optional<bool> isInside =
             face.isInside || before == wereInside.end() ? face.isInside : before->second;

@@ -7,6 +7,7 @@
 #include <set>
 #include <tuple>
 
+#include "commands/surfaces/other_meetings.h"
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
@@ -64,6 +65,16 @@ bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
     });
 }
 
+/// Each command that has bodies meet cuts a face by itself.
+bool isOfOtherBody(const Curves& stage, const Curves& others, const std::set<size_t>& bounds) {
+    return std::ranges::any_of(stage, [&](const MO_Curve_on_Surface* line) {
+        const auto isDrawnWithIt = [&](size_t bound) {
+            return MO_cos_drawer(others[bound]) == MO_cos_drawer(line);
+        };
+        return MO_is_cut_for_body(line) && std::ranges::none_of(bounds, isDrawnWithIt);
+    });
+}
+
 /// The nearest line first that may run past the point: whoever looks for one needn't look at all, mostly.
 Curves nearestFirst(Curves lines, const std::pair<double, double>& point) {
     const auto wayTo = [&](const MO_Curve_on_Surface* line) {
@@ -112,7 +123,8 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
         const Curves& lines = ofStages[stage - 1];
         const bool hasRest = std::ranges::any_of(
             bounds, [&](size_t bound) { return isRestOfRing(others.curves[bound], lines); });
-        if (!(isIsland || hasRest || leavesLines(its))) continue;
+        if (!(isIsland || hasRest || leavesLines(its)) || isOfOtherBody(lines, others.curves, bounds))
+            continue;
         const bool mayClose =
             hasRest || std::ranges::any_of(nearestFirst(lines, point), [&](const MO_Curve_on_Surface* curve) {
                 return MO_runs_through(*curve->spline, others.regions[*region].get());
