@@ -185,7 +185,7 @@ UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) const {
     Former former{{}, {}, partCutOffKnown(telling(drawn))};
     auto& faces = doLeaveOnlySlivers(lines) ? former.leftAsSlivers : former.leftWhole;
     for (const MO_Curve_on_Surface* line : lines)
-        if (isLeftOnBothSides(line)) faces.insert(line->surfaceNode);
+        if (!faces.contains(line->surfaceNode) && isLeftOnBothSides(line)) faces.insert(line->surfaceNode);
     return former;
 }
 
