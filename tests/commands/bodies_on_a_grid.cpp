@@ -376,7 +376,17 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
     const auto box = [this](Op op, const Box& its) {
         return Step{op, in(its), [=, this] { return draw(its); }};
     };
-    const auto prism = [this](Op op, const Outline& outline, double height, const Shape& shape) {
+    const auto prism = [this](Op op, const Outline& outline, double height) {
+        const Shape shape = [=](const Point& at) {
+            bool isIn = false;
+            for (size_t i = 0; i < outline.size(); ++i) {
+                const auto &a = outline[i], &b = outline[(i + 1) % outline.size()];
+                if ((a[1] > at[1]) != (b[1] > at[1]) &&
+                    at[0] < a[0] + (b[0] - a[0]) * (at[1] - a[1]) / (b[1] - a[1]))
+                    isIn = !isIn;
+            }
+            return isIn && at[2] > outline[0][2] && at[2] < outline[0][2] + height;
+        };
         return Step{op, shape, [=, this] {
                         const size_t from = faces.size();
                         face({outline}), face({lifted(outline, height)}), walls(outline, height);
@@ -402,29 +412,9 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                         return together("round", from);
                     }};
     };
-    const Shape inL = [foot = in({{15, 15, 10}, {45, 27, 30}}), leg = in({{15, 15, 10}, {25, 55, 30}})](
-                          const Point& at) { return foot(at) || leg(at); };
-    Outline star;
-    for (int i = 0; i < 10; ++i) {
-        const double r = i % 2 == 0 ? 20 : 10, angle = i * M_PI / 5;
-        star.push_back({20 + r * std::cos(angle), 45 + r * std::sin(angle), 30});
-    }
-    const Shape inStar = [&](const Point& at) {
-        bool isIn = false;
-        for (size_t i = 0; i < star.size(); ++i) {
-            const auto &a = star[i], &b = star[(i + 1) % star.size()];
-            if ((a[1] > at[1]) != (b[1] > at[1]) &&
-                at[0] < a[0] + (b[0] - a[0]) * (at[1] - a[1]) / (b[1] - a[1]))
-                isIn = !isIn;
-        }
-        return isIn && at[2] > 30 && at[2] < 50;
-    };
-    /// 30 by 40, with walls of 10
-    const auto shapedAsU = [&](Op op, const Point& at, double height) {
+    const auto shapedAsU = [&](const Point& at, double height) {  // 30 by 40, with walls of 10
         const double x = at[0], y = at[1], z = at[2];
-        const Shape inside = made(in({at, {x + 30, y + 40, z + height}}), Op::CutOut,
-                                  in({{x + 10, y + 10, z}, {x + 20, y + 40, z + height}}));
-        return prism(op,
+        return prism(Op::CutOut,
                      {{x, y, z},
                       {x + 30, y, z},
                       {x + 30, y + 40, z},
@@ -433,33 +423,56 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                       {x + 10, y + 10, z},
                       {x + 10, y + 40, z},
                       {x, y + 40, z}},
-                     height, inside);
+                     height);
     };
+    Outline star, hexagon;
+    for (int i = 0; i < 10; ++i) {
+        const double r = i % 2 == 0 ? 20 : 10, angle = i * M_PI / 5;
+        star.push_back({20 + r * std::cos(angle), 45 + r * std::sin(angle), 30});
+    }
+    for (int i = 0; i < 6; ++i)
+        hexagon.push_back({30 + 20 * std::cos(i * M_PI / 3), 45 + 20 * std::sin(i * M_PI / 3), 5});
     for (const Case& its :
          {Case{"a pipe between boxes that touches a wall of each",
                {box(Op::Unite, {{35, 25, 5}, {85, 65, 35}}), round(Op::Unite, {40, 20, 0}, {15, 5}, 30),
                 box(Op::Unite, {{20, 20, 10}, {55, 35, 45}}),
                 prism(Op::CutOut,
                       {{15, 15, 10}, {45, 15, 10}, {45, 27, 10}, {25, 27, 10}, {25, 55, 10}, {15, 55, 10}},
-                      20, inL)}},
+                      20)}},
           Case{"a tool with a face in one of the block's, and a pin that touches another one",
-               {box(Op::Unite, {{15, 10, 25}, {45, 60, 40}}), shapedAsU(Op::CutOut, {10, 0, 15}, 20),
+               {box(Op::Unite, {{15, 10, 25}, {45, 60, 40}}), shapedAsU({10, 0, 15}, 20),
                 round(Op::Unite, {30, 15, 20}, {15}, 25)}},
           Case{"a pipe whose wall leaves a hair of air in an inner corner",
-               {round(Op::Unite, {15, 25, 25}, {15}, 25), prism(Op::Unite, star, 20, inStar),
+               {round(Op::Unite, {15, 25, 25}, {15}, 25), prism(Op::Unite, star, 20),
                 round(Op::CutOut, {40, 30, 0}, {15, 5}, 35), round(Op::CutOut, {0, 35, 0}, {10}, 30)}},
+          Case{"a box that comes to the edge of a notch",
+               {box(Op::Unite, {{30, 30, 30}, {75, 60, 45}}), box(Op::CutOut, {{35, 30, 25}, {60, 60, 60}}),
+                box(Op::Unite, {{30, 35, 20}, {60, 70, 50}})}},
+          Case{"a pipe with notches that meet",
+               {round(Op::Unite, {30, 30, 20}, {25, 15}, 30), box(Op::CutOut, {{30, 10, 0}, {50, 30, 35}}),
+                box(Op::CutOut, {{35, 20, 15}, {45, 40, 40}})}},
+          Case{"a face of which a pipe has left what lies in its wall",
+               {round(Op::Unite, {40, 25, 20}, {25, 15}, 30), prism(Op::CutOut, hexagon, 40),
+                prism(Op::Unite,
+                      {{15, 35, 20},
+                       {45, 35, 20},
+                       {45, 45, 20},
+                       {35, 45, 20},
+                       {35, 70, 20},
+                       {25, 70, 20},
+                       {25, 45, 20},
+                       {15, 45, 20}},
+                      30)}},
           Case{"a tool that ends where an earlier one begins, while what lies between is away",
                {box(Op::Unite, {{40, 20, 0}, {90, 30, 30}}), box(Op::CutOut, {{20, 20, 0}, {50, 60, 40}}),
                 box(Op::Unite, {{30, 15, 5}, {60, 25, 20}}), box(Op::Unite, {{20, 10, 15}, {60, 45, 50}}),
                 box(Op::CutOut, {{25, 5, 20}, {55, 27, 25}})}},
-          Case{
-              "a tool that runs along the rim of what an earlier one has left",
-              {prism(Op::Unite,
-                     {{30, 15, 10}, {80, 15, 10}, {80, 25, 10}, {40, 25, 10}, {40, 55, 10}, {30, 55, 10}}, 25,
-                     [a = in({{30, 15, 10}, {80, 25, 35}}),
-                     b = in({{30, 15, 10}, {40, 55, 35}})](const Point& at) { return a(at) || b(at); }),
-               round(Op::Unite, {35, 25, 10}, {5}, 35), shapedAsU(Op::CutOut, {25, 25, 0}, 35),
-               shapedAsU(Op::CutOut, {10, 25, 30}, 30)}}})
+          Case{"a tool that runs along the rim of what an earlier one has left",
+               {prism(Op::Unite,
+                      {{30, 15, 10}, {80, 15, 10}, {80, 25, 10}, {40, 25, 10}, {40, 55, 10}, {30, 55, 10}},
+                      25),
+                round(Op::Unite, {35, 25, 10}, {5}, 35), shapedAsU({25, 25, 0}, 35),
+                shapedAsU({10, 25, 30}, 30)}}})
         for (const bool isNextFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
             Dag_node* whole = its.steps[0].drawn();
@@ -480,6 +493,8 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                 Dag_node* const both = make("both");
                 for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
                 whole = both;
+                MSG_send_update();
+                EXPECT_NEAR(shownArea(), area, 0.1) << i << " in a group";
             }
             constexpr double kStep = 0.5;
             size_t cells = 0;

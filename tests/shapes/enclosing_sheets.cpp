@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/regions/uv_regions.h"
 
 namespace {
 
@@ -62,6 +67,35 @@ TEST(EnclosingSheets, HaveOneInsideWhicheverWayTheyWereDrawn) {
             known[1] = !isTurned(1);
             EXPECT_EQ(MS_sheets_facing_inwards(faces, known, 1e-3)[0], !isTurned(0)) << "by the second one";
         }
+}
+
+/// Trims have left no more than a corner of what was drawn, as of the lid of a box that a tool has cut into pieces.
+TEST(EnclosingSheets, HaveOneInsideWhereLittleIsLeftOfEach) {
+    constexpr double kDrawn = 50;  // times as long as what is left
+    constexpr Wall kWalls[] = {{{0, 0}, {4, 0}}, {{4, 0}, {4, 4}}, {{4, 4}, {0, 0}}};
+    for (unsigned turned = 0; turned < 8; ++turned) {
+        std::vector<UvRegion> left;
+        std::vector<const zq_face*> faces;
+        for (size_t i = 0; i < 3; ++i) {
+            const auto& [from, to] = turned >> i & 1 ? Wall{kWalls[i].to, kWalls[i].from} : kWalls[i];
+            const double end[] = {to[0], to[1], 0}, top[] = {to[0], to[1], 3},
+                         foot[] = {std::lerp(to[0], from[0], kDrawn), std::lerp(to[1], from[1], kDrawn), 0};
+            const ZqOwned<zq_surface> wall(zq_srf_pln(end, foot, top));
+            const double u = std::lerp(wall->u.start(), wall->u.end(), 1 / kDrawn),
+                         low[] = {u, wall->v.start()}, high[] = {u, wall->v.end()};
+            const ZqOwned<zq_spline> line(zq_bs_line_2pt(low, high, 2));
+            const zq_spline* const lines[] = {line.get()};
+            const ZqOwnedFaces whole(zq_face_srf(wall.get()));
+            std::vector<UvRegion> parts = MO_uv_regions(whole.get(), lines, 1e-3);
+            ASSERT_EQ(parts.size(), 2);
+            const auto areaOf = [](const UvRegion& part) { return zq_mp_area_fac(part.get(), 1e-3); };
+            left.push_back(std::move(*std::ranges::min_element(parts, {}, areaOf)));
+            faces.push_back(left.back().get());
+        }
+        const std::vector<bool> found =
+            MS_sheets_facing_inwards(faces, std::vector<std::optional<bool>>(3), 1e-3);
+        for (size_t i = 0; i < 3; ++i) EXPECT_EQ(found[i], (turned >> i & 1) == 0) << i << " of " << turned;
+    }
 }
 
 }  // namespace

@@ -25,9 +25,10 @@ using qxLinear::Vector;
 namespace {
 
 struct Sheet {
-    explicit Sheet(const zq_face* face) : surface(*face->surface), region(face) {}
+    explicit Sheet(const zq_face* its) : face(*its), surface(*its->surface), region(its) {}
     bool holds(double u, double v) const { return region.empty() || region.contains(u, v, 0); }
 
+    const zq_face& face;
     const zq_surface& surface;
     nurbs::Region region;
 };
@@ -50,14 +51,20 @@ int facesOutwards(const Sheet& sheet, const std::vector<const Sheet*>& all) {
     // No halves or thirds: there the others may be divided.
     constexpr double kPlaces[][2] = {{0.37, 0.59}, {0.71, 0.23}, {0.19, 0.83}};
     int sum = 0;
-    for (const auto& [inU, inV] : kPlaces) {
-        const double u = std::lerp(sheet.surface.u.start(), sheet.surface.u.end(), inU),
-                     v = std::lerp(sheet.surface.v.start(), sheet.surface.v.end(), inV);
-        if (!sheet.holds(u, v)) continue;
+    bool isAnyHeld = false;
+    const auto lookFrom = [&](double u, double v) {
+        isAnyHeld = true;
         const Point place = nurbs::pointAt(sheet.surface, u, v);
         const Vector normal = nurbs::normalAt(sheet.surface, u, v);
         sum += int(looksInside(place, -normal, all)) - int(looksInside(place, normal, all));
+    };
+    for (const auto& [inU, inV] : kPlaces) {
+        const double u = std::lerp(sheet.surface.u.start(), sheet.surface.u.end(), inU),
+                     v = std::lerp(sheet.surface.v.start(), sheet.surface.v.end(), inV);
+        if (sheet.holds(u, v)) lookFrom(u, v);
     }
+    // Trims may have left no more than a corner of it.
+    if (double u, v; !isAnyHeld && zq_uv_f_act(&sheet.face, &u, &v, 100 * ZQ_tol_knot)) lookFrom(u, v);
     return sum;
 }
 

@@ -183,12 +183,6 @@ bool MO_is_cut_as_meant(const MO_Curve_on_Surface* line) {
     });
 }
 
-bool MO_is_cut_for_body(const MO_Curve_on_Surface* line) {
-    const MO_Command* const drawer = MO_cos_drawer(line);
-    const auto* const its = drawer ? dynamic_cast<const Intersect*>(drawer->object.get()) : nullptr;
-    return its && (its->uncutTarget.isInsideGone || its->uncutFirst.isInsideGone);
-}
-
 void MO_let_meetings_learn(const Dag_node* group, const std::vector<MetSurface>& faces) {
     std::set<MO_Command*> known;
     for (const MetSurface& face : faces)

@@ -24,9 +24,6 @@ void MO_give_back_for_group(const Dag_node* group, Dag_node* face);
 bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
 /// Its command knows what users have cut off the body along it, and sees to that itself.
 bool MO_is_cut_as_meant(const MO_Curve_on_Surface* line);
-/// Another body has met the surface there, and users have cut either of the two: the line's command goes by where each part lies, and needs
-/// no others to tell what is enclosed.
-bool MO_is_cut_for_body(const MO_Curve_on_Surface* line);
 /// Those below the group note what users have cut off by then: from now on they cut the faces for the group, too.
 void MO_let_meetings_learn(const Dag_node* group, const std::vector<MetSurface>& faces);
 /// So many trims of the face count for the body: the next one is along what a group meets that holds the body. `INT_MAX` where there is none.

@@ -17,7 +17,6 @@
 #include "commands/inputs.h"
 #include "commands/references.h"
 #include "commands/surfaces/intersect.h"
-#include "commands/surfaces/other_meetings.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/windows_in_space.h"
@@ -37,6 +36,14 @@
 
 namespace {
 
+/// Another body has met the surface there, and users have cut that: its command goes by where each part lies, and needs no others to tell
+/// what is enclosed.
+bool isOfBodies(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const auto* const its = drawer ? dynamic_cast<const Intersect*>(drawer->object.get()) : nullptr;
+    return its && (its->uncutTarget.isInsideGone || its->uncutFirst.isInsideGone);
+}
+
 struct Piece {
     MO_Curve_on_Surface* curve;
     UvEnds ends;
@@ -47,7 +54,7 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
     Pieces pieces;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         const bool isThere = curve->spline && !MO_cos_is_internal(curve) && !DAG_is_curve_waiting(curve) &&
-                             !DAG_stays_curve_behind(curve) && !MO_is_cut_for_body(curve);
+                             !DAG_stays_curve_behind(curve) && !isOfBodies(curve);
         if (!isThere) continue;
         const UvEnds its = MO_uv_ends_of(*curve->spline);
         if (!ends.isRing(its)) pieces.push_back({curve, its});

@@ -32,6 +32,13 @@ bool mayGoOn(const TrimStage& stage) {
     return stage.owner == 0 && !stage.isForGood && !stage.isStencil;
 }
 
+/// Users have cut it for another body than these commands have meet the surface. Its own command goes on cutting it, by itself.
+bool isOfOtherBody(const Curves& stage, const std::set<const MO_Command*>& drawers) {
+    return !stage.empty() && std::ranges::all_of(stage, [&](const MO_Curve_on_Surface* curve) {
+        return !drawers.contains(MO_cos_drawer(curve)) && MO_is_cut_as_meant(curve);
+    });
+}
+
 /// Some curve of it goes on beyond what was picked, or round something that this has left. A ring that bounded nothing of that lies elsewhere,
 /// as on the far wall of a tube.
 bool leavesLines(const TrimStage& stage) {
@@ -65,16 +72,6 @@ bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
     });
 }
 
-/// Each command that has bodies meet cuts a face by itself.
-bool isOfOtherBody(const Curves& stage, const Curves& others, const std::set<size_t>& bounds) {
-    return std::ranges::any_of(stage, [&](const MO_Curve_on_Surface* line) {
-        const auto isDrawnWithIt = [&](size_t bound) {
-            return MO_cos_drawer(others[bound]) == MO_cos_drawer(line);
-        };
-        return MO_is_cut_for_body(line) && std::ranges::none_of(bounds, isDrawnWithIt);
-    });
-}
-
 /// The nearest line first that may run past the point: whoever looks for one needn't look at all, mostly.
 Curves nearestFirst(Curves lines, const std::pair<double, double>& point) {
     const auto wayTo = [&](const MO_Curve_on_Surface* line) {
@@ -98,6 +95,8 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
     const size_t own = others.curves.size();
     const std::set<size_t> bounds = others.boundsOf(*region);
     const bool isIsland = others.regions.size() > 1 && bounds.empty();
+    std::set<const MO_Command*> drawers;
+    for (const size_t bound : bounds) drawers.insert(MO_cos_drawer(others.curves[bound]));
     double open = others.areaOf(*region);
     const auto furtherOf = [&](const std::set<size_t>& needed) {
         Curves further;
@@ -123,8 +122,7 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
         const Curves& lines = ofStages[stage - 1];
         const bool hasRest = std::ranges::any_of(
             bounds, [&](size_t bound) { return isRestOfRing(others.curves[bound], lines); });
-        if (!(isIsland || hasRest || leavesLines(its)) || isOfOtherBody(lines, others.curves, bounds))
-            continue;
+        if (!(isIsland || hasRest || leavesLines(its)) || isOfOtherBody(lines, drawers)) continue;
         const bool mayClose =
             hasRest || std::ranges::any_of(nearestFirst(lines, point), [&](const MO_Curve_on_Surface* curve) {
                 return MO_runs_through(*curve->spline, others.regions[*region].get());

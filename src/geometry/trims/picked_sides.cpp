@@ -101,6 +101,9 @@ std::optional<PickedSides> PickedSides::of(const std::vector<trim_selector>& pic
     };
     for (size_t i = 0; i < cells.picked.size(); ++i) {
         const Sides& sides = *made.m_picked.insert(sidesOf(cells.picked[i])).first;
+        std::vector<size_t> bounds;
+        for (const auto& [cutter, isInside] : cells.picked[i]) bounds.push_back(cutter);
+        if (!liesOnAny(sides, bounds)) made.m_beyond.push_back(std::move(bounds));
         if ((picks[i].asPicked ? *picks[i].asPicked : picks[i]).meansAlike) made.m_alike.insert(sides);
     }
     for (const Cells::Known& known : cells.others) made.m_others.insert(sidesOf(known));
@@ -146,6 +149,9 @@ bool PickedSides::liesInWindow(const Sides& sides) const {
 
 std::optional<bool> PickedSides::areMeant(const Sides& sides) const {
     if (m_alike.contains(sides)) return true;
-    if (m_others.contains(sides)) return m_picked.contains(sides) ? std::nullopt : std::optional(false);
+    const auto isBeyond = [&](const std::vector<size_t>& bounds) { return !liesOnAny(sides, bounds); };
+    if (m_others.contains(sides))
+        return m_picked.contains(sides) || std::ranges::any_of(m_beyond, isBeyond) ? std::nullopt
+                                                                                   : std::optional(false);
     return m_windows.empty() ? std::nullopt : std::optional(liesInWindow(sides));
 }

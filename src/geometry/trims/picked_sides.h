@@ -35,5 +35,8 @@ class PickedSides {
 
     std::set<Sides> m_picked, m_alike;  ///< of the latter nothing else was left
     std::set<Sides> m_others;           ///< beside them
+    /// What bounded picked regions that lay in none of that. They may lie on either side of all else, as both ends of a face that a pipe
+    /// goes through.
+    std::vector<std::vector<size_t>> m_beyond;
     std::vector<Window> m_windows;
 };
