@@ -5,6 +5,8 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/skin.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/fingerprint.h"
 #include "with_commands.h"
@@ -127,6 +129,39 @@ TEST_F(TurnedWholes, ThrowArraysAlong) {
         EXPECT_EQ(mark->command()->status, 0) << degrees;
         EXPECT_NEAR(mark->direction[1], std::sin((degrees - 10) * M_PI / 180), 1e-9);
     }
+}
+
+/// Surface and piece lie beside the table: their shapes alone go along.
+TEST_F(TurnedWholes, ThrowHolesIntoPiecesAlong) {
+    turn(0);
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(into(table, line({{{20, 0, 0}}, {{30, 0, 0}}}))),
+                      on(into(table, line({{{20, 10, 0}}, {{30, 10, 0}}})))};
+    Dag_node* const panel = install(std::move(made)).surface;
+    const auto project = [&](Dag_node* curve, Dag_node* surface) {
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(into(table, curve))}, thrown->surface = surface;
+        install(std::move(thrown));
+    };
+    project(line({{{25, -1, 5}}, {{25, 11, 5}}}), panel);
+    const std::pair place(0.75, 0.5);
+    std::vector<Dag_node*> pieces;
+    ASSERT_TRUE(mo_extract_regions(panel, {&place, 1}, &pieces));
+    Dag_node* const hole = circle(1, 5);
+    put(hole, 0, 27.5, 5);
+    project(hole, pieces.at(0));
+    ASSERT_TRUE(mo_trim_node_with_picks(pieces[0], TrimSide::Discard, {&place, 1}));
+    for (const double width : {1, -1})
+        for (const double degrees : {0, 40, 70}) {
+            DagTransform way = DAG_transform_get(table);
+            way.scale[0] = width;
+            DAG_transform_set(table, way);
+            turn(degrees);
+            EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(pieces[0]), 1e-6), 50 - M_PI, 1e-2)
+                << width << ' ' << degrees;
+            EXPECT_EQ(DagNodeInstance(pieces[0]).isFlipped(), DagNodeInstance(panel).isFlipped())
+                << width << ' ' << degrees;
+        }
 }
 
 /// Another mode needs none, and users come back to it after the turn.
