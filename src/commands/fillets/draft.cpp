@@ -123,7 +123,7 @@ int Draft::run() {
     along.follow(*command(), shapes, below, walls);
     keepMade(parts.size(), walls);
     for (size_t i = 0; i < parts.size(); ++i) show(walls[i], parts[i].release(), "draft");
-    posts.goOn(along, walls);
+    posts.goOn(walls, along.below);
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     if (!areWhole) return HasOpenCorner;
     return areAsAsked ? 0 : HasTooManySpans;

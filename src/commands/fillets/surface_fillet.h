@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/fillets/between_sides.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/fillets/settings.h"
-#include "commands/fillets/whole_posts.h"
 #include "commands/hand.h"
 #include "shapes/curves/value_law.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/commands.h"
+#include "commands/fillets/between_sides.h"
 #include "commands/history.h"
 #include "commands/trim/absent.h"
 
@@ -23,13 +24,13 @@ WholePosts::WholePosts(const Walls& walls) : m_before(walls) {
         if (wall && !MO_is_absent(wall)) m_standing.push_back(wall);
 }
 
-void WholePosts::goOn(const ResultsAlongCurves& along, const Walls& walls) const {
+void WholePosts::goOn(const Walls& walls, const std::vector<CurvesBelow>& below) const {
+    const auto belong = [&](size_t i, size_t k) { return below.empty() || shareCurve(below[i], below[k]); };
     for (size_t i = 0; i < walls.size(); ++i) {
         if (!walls[i] || holds(m_before, walls[i])) continue;
         std::vector<Dag_node*> beside;
         for (size_t k = 0; k < walls.size(); ++k)
-            if (holds(m_standing, walls[k]) && shareCurve(along.below[i], along.below[k]))
-                beside.push_back(walls[k]);
+            if (holds(m_standing, walls[k]) && belong(i, k)) beside.push_back(walls[k]);
         if (beside.empty()) continue;
         const auto takeToo = [&](BaseCommand& reader) {
             auto* const its = dynamic_cast<GoesBetweenSides*>(&reader);
