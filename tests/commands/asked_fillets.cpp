@@ -7,12 +7,14 @@
 #include <numbers>
 
 #include "../modelling/cages.h"
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "bodies/subdiv.h"
 #include "commands/construction/bridge_fillet.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
+#include "commands/construction/profile.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/blend_surface.h"
@@ -742,6 +744,53 @@ TEST_F(AskedFillets, StayOutsidePostsThatAreDrawnAnew) {
             const double least =
                 std::numbers::pi * (a + kRadius) * (b + kRadius);  // an oval's offset is a little wider
             EXPECT_NEAR(PatchworkTrims::areaOf(floor), 200 * 200 - least, 0.05 * least);
+        }
+    }
+}
+
+/// A post on a ring is one wall, and has four when that becomes a square.
+TEST_F(AskedFillets, GoRoundAllWallsOfAPostThatGetsCorners) {
+    constexpr double kRadius = 3, kHalf = 20, kOut = kHalf + kRadius;
+    const auto outline = [](bool isRound) {
+        const double middle[] = {0, 0, -20}, up[] = {0, 0, 1};
+        if (isRound) return zq_bs_cir_CrN(middle, kHalf, up);
+        return shapes_test::polyline({{kHalf, 0, -20},
+                                      {kHalf, kHalf, -20},
+                                      {-kHalf, kHalf, -20},
+                                      {-kHalf, -kHalf, -20},
+                                      {kHalf, -kHalf, -20},
+                                      {kHalf, 0, -20}});
+    };
+    for (const bool isSwept : {false, true}) {
+        SCOPED_TRACE(isSwept);
+        Dag_node *const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0}), *const ring =
+                                                                                      add(outline(true));
+        Dag_node* post = nullptr;
+        if (isSwept) {
+            auto walls = std::make_unique<Profile>();
+            walls->profiles = {on(line({{{kHalf, 0, -20}}, {{kHalf, 0, 40}}}))}, walls->rail = {on(ring)};
+            post = install(std::move(walls)).surfaces.at(0);
+        } else {
+            auto walls = std::make_unique<Draft>();
+            walls->curves = {on(ring)}, walls->height.add(0, 60);
+            post = install(std::move(walls)).walls.at(0);
+        }
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {post};
+        const zq_surface& its = *DAG_get_zq_surface(post);
+        const auto place = at(post, its.u.start(), its.v.start());
+        const qxLinear::Vector normal = nurbs::normalAt(its, its.u.start(), its.v.start());
+        made->isSecondFlipped = normal[0] * place[0] + normal[1] * place[1] < 0;
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made));
+        for (const bool isRound : {false, true, false}) {
+            edit([&] {
+                DAG_replace_zq_spline(ring, outline(isRound));
+                MSG_send_dag_modified_geometry(ring), MSG_send_update();
+            });
+            EXPECT_EQ(fillet.command()->status, 0);
+            const double lost = isRound ? std::numbers::pi * kOut * kOut : 4 * kOut * kOut;
+            EXPECT_NEAR(PatchworkTrims::areaOf(floor), 200 * 200 - lost, 1);
         }
     }
 }

@@ -68,6 +68,37 @@ TEST(TwoRails, SharpFramesFollowRoundOnes) {
 
 }  // namespace
 
+/// Rails that turn apart twist their sections, also those with few control points.
+TEST(TwoRails, CurvesOfOneSpanFollowThemAsPolylinesDo) {
+    constexpr double kLength = 200, kHalf = 40, kSame = 1e-3 * kLength;
+    const auto rail = [](double side, double rise) {
+        return Spline(shapes_test::bezier({{0, side * kHalf, 0},
+                                           {kLength / 2, side * (kHalf + 40), rise / 2},
+                                           {kLength, side * kHalf, rise}}));
+    };
+    const Spline first = rail(-1, 0), second = rail(1, 20);
+    for (const std::vector<Point>& controls :
+         {std::vector<Point>{{0, -kHalf, 0}, {0, -20, 20}, {0, 20, 20}, {0, kHalf, 0}},
+          {{0, -kHalf, 0}, {0, -kHalf, 10}, {0, -20, 20}, {0, 20, 20}, {0, kHalf, 10}, {0, kHalf, 0}}}) {
+        const Spline drawn(shapes_test::bezier(controls));
+        std::vector<Point> places;
+        for (int i = 0; i <= 200; ++i) places.push_back(nurbs::pointAt(*drawn, i / 200.));
+        const Spline fine(polyline(places));
+        const auto swept = [&](const Spline& profile) {
+            return MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                            {.mode = SweepMode::Lengths})
+                .surface;
+        };
+        const auto made = swept(drawn), followed = swept(fine);
+        ASSERT_TRUE(made && followed);
+        EXPECT_EQ(made->v.cvCount(), drawn->cvCount());
+        for (const double u : {0.25, 0.5, 0.75, 1.}) {
+            const Spline section(zq_bs_srf_u_v(0, u, made.get()));
+            EXPECT_LT(shapes_test::farFrom(*section, *followed), kSame) << u;
+        }
+    }
+}
+
 /// Over a crest, down a ramp that turns, or one above the other: rails that run alike carry a moulding that stays as high as it was drawn.
 TEST(TwoRails, HeightsStayRoundBendsInSpace) {
     struct Case {

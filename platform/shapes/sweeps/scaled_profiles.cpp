@@ -2,11 +2,44 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
+#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 
 namespace sweeping {
+namespace {
+
+double parameterAt(const zq_spline& profile, double share) {
+    return std::lerp(profile.start(), profile.end(), share);
+}
+
+/// While control points beside a joint of spans go the same way, it stays smooth.
+bool hasJoints(const zq_spline& curve) {
+    for (int i = curve.degree; i < curve.cvCount() - curve.degree; ++i)
+        if (curve.knots[i] == curve.knots[i + curve.degree - 1]) return true;
+    return false;
+}
+
+/// Multiplied by a curve's control points, it gives the places at these shares.
+Eigen::SparseMatrix<double> placesOnCurve(const zq_spline& curve, const std::vector<double>& shares) {
+    const int count = curve.cvCount(), degree = curve.degree;
+    Eigen::SparseMatrix<double> places(count, count);
+    std::vector<double> says(degree + 1);
+    for (int i = 0; i < count; ++i) {
+        const double t = parameterAt(curve, shares[i]);
+        const int span = nurbs::findSpan(curve.knots.data(), degree, curve.spans, t);
+        nurbs::basisValues(curve.knots.data(), degree, span, t, says.data());
+        for (int k = 0; k <= degree; ++k) says[k] *= curve.weight(span + k);
+        const double sum = std::accumulate(says.begin(), says.end(), 0.0);
+        for (int k = 0; k <= degree; ++k) places.coeffRef(i, span + k) = says[k] / sum;
+    }
+    places.makeCompressed();
+    return places;
+}
+
+}  // namespace
 
 ScaledProfiles::ScaledProfiles(const SectionStand& stand, std::span<const Curve> profiles,
                                std::span<const RailPair> places, const SweepOptions& options, bool goesRound)
@@ -14,7 +47,9 @@ ScaledProfiles::ScaledProfiles(const SectionStand& stand, std::span<const Curve>
       m_keepsHeight(options.fit == SweepFit::ScaledAcross),
       m_count(profiles.size() - (goesRound ? 1 : 0)),
       m_ways{RailWays(stand.first), RailWays(stand.second)},
-      m_across(sharesAcross(*profiles[0])) {
+      m_across(sharesAcross(*profiles[0])),
+      m_passesPlaces(!hasJoints(*profiles[0])) {
+    if (m_passesPlaces) m_places.compute(placesOnCurve(*profiles[0], m_across));
     // Each control point goes from profile to profile more as along the rail that it is nearer to, whichever was picked first.
     for (const double share : m_across) {
         std::vector<double> stations;
@@ -59,8 +94,9 @@ std::vector<Vector> ScaledProfiles::seen(const zq_spline& profile, const RailPai
     for (size_t i = 0; i < units.size(); ++i) {
         const auto& [x, y, z] = units[i];
         const double lengths[] = {x.length(), y.length(), z.length()};
-        const auto v = sharesOf(controlPoint(profile, static_cast<int>(i)) - span.from, x / lengths[0],
-                                y / lengths[1], z / lengths[2]);
+        const Point drawn = m_passesPlaces ? pointAt(profile, parameterAt(profile, m_across[i]))
+                                           : controlPoint(profile, static_cast<int>(i));
+        const auto v = sharesOf(drawn - span.from, x / lengths[0], y / lengths[1], z / lengths[2]);
         if (!v) refuse(RailsNotAligned);
         points.emplace_back(v->x() / lengths[0], v->y() / lengths[1], v->z() / lengths[2]);
     }
@@ -73,6 +109,7 @@ void ScaledProfiles::sectionAt(double t, double* out) const {
     const std::vector<Axes> units = unitsAt(span, at, false);
     const auto [first, second] = sharesAt(at);
     std::vector<double> parts(m_count, 1);
+    Eigen::MatrixX3d places(units.size(), 3);
     for (size_t i = 0; i < units.size(); ++i) {
         Point place = i == 0 ? span.from : span.to;
         if (i > 0 && i + 1 < units.size()) {
@@ -81,8 +118,11 @@ void ScaledProfiles::sectionAt(double t, double* out) const {
             for (size_t k = 0; k < m_count; ++k) v += m_seen[k][i] * parts[k];
             place = span.from + units[i].x * v.x() + units[i].y * v.y() + units[i].z * v.z();
         }
-        out = std::copy_n(place.data(), 3, out);
+        places.row(i) << place.x(), place.y(), place.z();
     }
+    if (m_passesPlaces) places = m_places.solve(places).eval();
+    using Points = Eigen::Matrix<double, Eigen::Dynamic, 3, Eigen::RowMajor>;
+    Eigen::Map<Points>(out, places.rows(), 3) = places;
 }
 
 }  // namespace sweeping

@@ -1,5 +1,7 @@
 // Profiles that are as wide as two rails are apart. For two_rails.cpp.
 #pragma once
+#include <Eigen/Dense>
+#include <Eigen/SparseLU>
 #include <span>
 #include <vector>
 
@@ -9,7 +11,8 @@
 
 namespace sweeping {
 
-/// Each control point has a frame of its own, which lies more like the rail that it is nearer to.
+/// Each place of a profile has a frame of its own, which lies more like the rail that it is nearer to. Sections pass through as many of them
+/// as they have control points. Where spans were joined, the control points themselves have these frames.
 class ScaledProfiles {
  public:
     /// They have knots in common. `goesRound`: the last one is the first one again, and no crease stays there.
@@ -32,8 +35,11 @@ class ScaledProfiles {
     const bool m_keepsHeight;
     const size_t m_count;  ///< of profiles that differ
     const std::array<RailWays, 2> m_ways;
-    const std::vector<double> m_across;     ///< how far from the first rail each control point is, as a share
-    std::vector<ProfileWeights> m_weights;  ///< for each control point
+    const std::vector<double> m_across;  ///< how far from the first rail each of these places is, as a share
+    const bool m_passesPlaces;
+    /// Solved for the control points of the curve through them.
+    Eigen::SparseLU<Eigen::SparseMatrix<double>> m_places;
+    std::vector<ProfileWeights> m_weights;  ///< for each of them
     ProfileWeights::Profiles m_seen;        ///< in units of their sections
 };
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "commands/fillets/whole_posts.h"
 #include "commands/registry.h"
 #include "construction/vector_placement.h"
 #include "geometry/joint_neighbours.h"
@@ -264,7 +265,9 @@ int Profile::run() {
     else
         showAll(touchCurves, std::move(touched), "touch");
     showConstruction(*made.surface);
+    const WholePosts posts(surfaces);
     showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle), "profile");
+    posts.goOn(surfaces);
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
     gather(group, all, "profiles", 1);

@@ -6,6 +6,7 @@
 
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
+#include "commands/fillets/whole_posts.h"
 #include "commands/registry.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -184,7 +185,9 @@ int SkinTool::run() {
         if (isClear || (bridge.surface && isPinchedAlong(*made))) take(std::move(bridge));
     }
     if (!made) return NoSurface;
+    const WholePosts posts(surfaces);
     showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");
+    posts.goOn(surfaces);
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
     const bool isSmooth = gap <= tolerances.apart && angle <= tolerances.angle;
     return isSmooth && !isFolded ? 0 : IsNotSmooth;

@@ -7,6 +7,7 @@
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/off_bodies.h"
+#include "commands/fillets/whole_posts.h"
 #include "commands/registry.h"
 
 namespace {
@@ -118,9 +119,11 @@ int Draft::run() {
         }
     std::vector<const zq_surface*> shapes;
     for (const auto& part : parts) shapes.push_back(part.get());
+    const WholePosts posts(walls);
     along.follow(*command(), shapes, below, walls);
     keepMade(parts.size(), walls);
     for (size_t i = 0; i < parts.size(); ++i) show(walls[i], parts[i].release(), "draft");
+    posts.goOn(walls, along.below);
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     if (!areWhole) return HasOpenCorner;
     return areAsAsked ? 0 : HasTooManySpans;
