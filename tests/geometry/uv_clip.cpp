@@ -121,6 +121,8 @@ TEST_F(UvClip, HolesAreLeftOut) {
     EXPECT_NEAR(found[1].from, expected[2], 1e-9);
     EXPECT_NEAR(found[1].to, expected[3], 1e-9);
     EXPECT_EQ(MO_clip_uv_curve_to_faces(beside.get(), face.get())->pieces, 1);
+    const Spline fittedToEdge = line(0.4998, 1, 1, 1);
+    EXPECT_EQ(MO_clip_uv_curve_to_faces(fittedToEdge.get(), face.get()), nullptr);
     const Face whole(zq_face_srf(plane.get()));
     EXPECT_EQ(MO_uv_stretches_in_faces(across.get(), whole.get()).size(), 1u);
     EXPECT_NEAR(MO_uv_stretches_in_faces(across.get(), whole.get())[0].from, 0.25, 1e-9);

@@ -355,9 +355,19 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return (t == uvCurve->start() || t == uvCurve->end()) && zq_eval_bs_0(t, uvCurve, uv) == 0 &&
                (otherSide.of(0, uv[0]) != uv[0] || otherSide.of(1, uv[1]) != uv[1]);
     };
+    // A line that begins on an edge and leads away from the faces has no more than that place on them, though it was fitted.
+    const auto isPlace = [&](const CurveStretch& part) {
+        std::array<qxLinear::Point, 3> places;
+        for (const int i : {0, 1, 2}) {
+            const auto uv = nurbs::pointAt(*uvCurve, std::lerp(part.from, part.to, i / 2.));
+            places[size_t(i)] = nurbs::pointAt(*faces[0]->surface, uv[0], uv[1]);
+        }
+        return distance(places[0], places[1]) + distance(places[1], places[2]) < beside;
+    };
     std::erase_if(inside, [&](const CurveStretch& part) {
         const bool goesOn = goesOnAt(part.from) || goesOnAt(part.to);
-        return isSpeck(*uvCurve, part, goesOn ? tolerance : 10 * tolerance);
+        return isSpeck(*uvCurve, part, goesOn ? tolerance : 10 * tolerance) ||
+               (gaps == Gaps::Between && !goesOn && isPlace(part));
     });
     return inside;
 }
