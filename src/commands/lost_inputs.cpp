@@ -11,6 +11,7 @@
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/picked_lines.h"
 #include "commands/recording.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
@@ -78,9 +79,20 @@ std::vector<MO_Command*> makersOf(const CommandThing& input, const Dag_node* gro
 }
 
 /// It waits, or its command finds nowhere to draw it.
-bool isLost(const CommandThing& input, const Dag_node* ground) {
-    return MO_is_absent(ground) ||
-           (input.curve && (DAG_is_curve_waiting(input.curve) || DAG_stays_curve_behind(input.curve)));
+bool isAway(const MO_Curve_on_Surface* curve) {
+    return DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve);
+}
+
+/// Who goes along the rim of a window that has come to lie over a border lacks nothing there: that is all of the rim.
+bool goesAlongOthers(const MO_Command& reader) {
+    if (!dynamic_cast<const GoesAlongLines*>(reader.object.get())) return false;
+    const MO_CmdReference* input = reader.constructors;
+    while (input && !(input->curve && !isAway(input->curve))) input = input->next;
+    return input;
+}
+
+bool isLost(const MO_Command& reader, const CommandThing& input, const Dag_node* ground) {
+    return MO_is_absent(ground) || (input.curve && isAway(input.curve) && !goesAlongOthers(reader));
 }
 
 /// It can do without, and what it makes of others is the same.
@@ -127,7 +139,7 @@ class StandingOnFormer {
     bool isLostItself(const MO_Command& reader, std::vector<const MO_Command*>& next) {
         for (const MO_CmdReference* input = reader.constructors; input; input = input->next) {
             const Dag_node* const ground = groundOf(*input);
-            if (isLost(*input, ground)) {
+            if (isLost(reader, *input, ground)) {
                 if (!isMadeApart(*reader.object, *input)) return true;
                 continue;
             }
@@ -152,7 +164,7 @@ class StandingOnFormer {
 int MO_status_with_inputs(const MO_Command& command) {
     if (command.status != 0) return command.status;
     for (const MO_CmdReference* input = command.constructors; input; input = input->next)
-        if (isLost(*input, groundOf(*input))) return kLacksInput;
+        if (isLost(command, *input, groundOf(*input))) return kLacksInput;
     static StandingOnFormer all;
     return all.holdsFor(command) ? kLacksInput : 0;
 }

@@ -361,7 +361,7 @@ TEST_F(LostLines, AreToldOneByOneOnSurfaces) {
     scene_test::edit([&] { change(&both, &Offset::distance, 1.), MSG_send_update(); });
     expectStatus(0, "with room again");
     scene_test::edit([&] { move(rings[1], 500); });
-    EXPECT_EQ(MO_status_with_inputs(*both.command()), kLacksInput);
+    expectStatus(kLacksInput, "off the sheet");
     scene_test::undo(), MSG_send_update(), expectStatus(0, "undone");
 }
 
