@@ -10,6 +10,7 @@
 #include "commands/fillets/meant_sides.h"
 #include "commands/places_on.h"
 #include "commands/trace.h"
+#include "construction/dependence_things.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
@@ -172,6 +173,7 @@ class PresenceCommand final : public qxHearthBase::ModelCommand<PresenceCommand>
         auto* command = static_cast<MO_Command*>(*m_command);
         if (!command) return true;
         command->isDeleted = !there;
+        nextDependenceNumber();
         if (there) command->graph().wake(*command);
         there ? MSG_send_cmd_undeleted(command) : MSG_send_cmd_deleted(command);
         return true;

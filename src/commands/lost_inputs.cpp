@@ -2,20 +2,25 @@
 
 #include <algorithm>
 #include <memory>
-#include <unordered_set>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
+#include "application/undo.h"
 #include "bodies/subdiv.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/picked_lines.h"
 #include "commands/recording.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
+#include "construction/dependence_things.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/displayables.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -73,41 +78,95 @@ std::vector<MO_Command*> makersOf(const CommandThing& input, const Dag_node* gro
     return makers;
 }
 
-bool hasAnyFailed() {
-    for (const MO_Command* command : MO_commands())
-        if (command->status != 0) return true;
-    return false;
+/// It waits, or its command finds nowhere to draw it.
+bool isAway(const MO_Curve_on_Surface* curve) {
+    return DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve);
 }
 
-/// Over any number of commands
-bool standsOnFormer(const MO_Command& command) {
-    std::unordered_set<const MO_Command*> known{&command};
-    std::vector<const MO_Command*> next{&command};
-    constexpr size_t kLongWay = 16;  // behind which it is quicker to look at all that there are
-    for (size_t step = 0; !next.empty(); ++step) {
-        if (step == kLongWay && !hasAnyFailed()) return false;
-        const MO_Command* const reader = next.back();
-        next.pop_back();
-        for (const MO_CmdReference* input = reader->constructors; input; input = input->next) {
+/// Who goes along the rim of a window that has come to lie over a border lacks nothing there: that is all of the rim.
+bool goesAlongOthers(const MO_Command& reader) {
+    if (!dynamic_cast<const GoesAlongLines*>(reader.object.get())) return false;
+    const MO_CmdReference* input = reader.constructors;
+    while (input && !(input->curve && !isAway(input->curve))) input = input->next;
+    return input;
+}
+
+bool isLost(const MO_Command& reader, const CommandThing& input, const Dag_node* ground) {
+    return MO_is_absent(ground) || (input.curve && isAway(input.curve) && !goesAlongOthers(reader));
+}
+
+/// It can do without, and what it makes of others is the same.
+bool isMadeApart(const BaseCommand& object, const CommandThing& input) {
+    const auto* const its = dynamic_cast<const SharesInputs*>(&object);
+    return object.hasResultsOfInputs() && !(its && its->isShared(input)) && canDoWithout(object, {input});
+}
+
+/// Finds out which commands stand on what isn't true, over any number of others. It keeps all answers until something changes, so that
+/// asking thousands takes no longer.
+class StandingOnFormer {
+ public:
+    bool holdsFor(const MO_Command& command) {
+        // In the middle of a run or an undo the next answer may be another one.
+        const bool isSettled = !MO_cmd_current() && !VO_undo_is_active();
+        if (!isSettled || std::exchange(m_asOf, lastDependenceNumber) != lastDependenceNumber)
+            m_known.clear();
+        if (const auto known = m_known.find(&command); known != m_known.end()) return known->second;
+        look(command);
+        const bool isSo = m_known[&command];
+        if (!isSettled) m_known.clear();
+        return isSo;
+    }
+
+ private:
+    void look(const MO_Command& asked) {
+        m_known[&asked] = false;
+        std::vector<const MO_Command*> next{&asked}, lost;
+        while (!next.empty()) {
+            const MO_Command* const reader = next.back();
+            next.pop_back();
+            if (isLostItself(*reader, next)) lost.push_back(reader);
+        }
+        while (!lost.empty()) {
+            const MO_Command* const its = lost.back();
+            lost.pop_back();
+            if (std::exchange(m_known[its], true)) continue;
+            const std::vector<const MO_Command*>& readers = m_readers[its];
+            lost.insert(lost.end(), readers.begin(), readers.end());
+        }
+        m_readers.clear();
+    }
+    /// Or by one that is known to be. Makers that aren't known yet come next.
+    bool isLostItself(const MO_Command& reader, std::vector<const MO_Command*>& next) {
+        for (const MO_CmdReference* input = reader.constructors; input; input = input->next) {
             const Dag_node* const ground = groundOf(*input);
-            if (MO_is_absent(ground)) {
-                if (!canDoWithout(*reader->object, {*input})) return true;
+            if (isLost(reader, *input, ground)) {
+                if (!isMadeApart(*reader.object, *input)) return true;
                 continue;
             }
             for (const MO_Command* maker : makersOf(*input, ground)) {
                 if (maker->keepsFormer || (maker->status != 0 && MO_cmd_is_left(ground))) return true;
-                if (known.insert(maker).second) next.push_back(maker);
+                const auto [known, isNew] = m_known.try_emplace(maker, false);
+                if (known->second) return true;
+                m_readers[maker].push_back(&reader);
+                if (isNew) next.push_back(maker);
             }
         }
+        return false;
     }
-    return false;
-}
+
+    uint64_t m_asOf = 0;
+    std::unordered_map<const MO_Command*, bool> m_known;
+    std::unordered_map<const MO_Command*, std::vector<const MO_Command*>> m_readers;  ///< while it looks
+};
 
 }  // namespace
 
 int MO_status_with_inputs(const MO_Command& command) {
     if (command.status != 0) return command.status;
-    return !waitingInputs(command).empty() || standsOnFormer(command) ? kLacksInput : 0;
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (isLost(command, *input, groundOf(*input))) return kLacksInput;
+    static StandingOnFormer all;
+    return all.holdsFor(command) ? kLacksInput : 0;
 }
 
 std::optional<int> MO_wait_with_inputs(const MO_Command& command, RunWithout run) {

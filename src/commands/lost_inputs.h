@@ -3,7 +3,16 @@
 #pragma once
 #include <optional>
 
+struct CommandThing;
 struct MO_Command;
+
+/// Of kinds that have results of each input, but for some that all of these are made with.
+struct SharesInputs {
+    virtual bool isShared(const CommandThing& input) const = 0;
+
+ protected:
+    ~SharesInputs() = default;
+};
 
 /// What users are told where a run has gone well with such an input. Programs know the number.
 inline constexpr int kLacksInput = -7;

@@ -14,6 +14,7 @@
 #include "commands/other_grounds.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_patchwork.h"
+#include "construction/dependence_things.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -96,6 +97,7 @@ class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
         if (!*m_command) return true;
         auto& command = static_cast<MO_Command&>(**m_command);
         std::swap(command.status, m_other), std::swap(command.keepsFormer, m_keepsFormer);
+        nextDependenceNumber();
         if (!hasBeenDone()) MO_cmd_mark_failed(command);  // an undo brings the marks back by themselves
         return true;
     }
@@ -109,6 +111,7 @@ class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
 
 void MO_cmd_set_status(MO_Command& command, int status, bool keepsFormer) {
     if (command.isFreed || (command.status == status && command.keepsFormer == keepsFormer)) return;
+    nextDependenceNumber();
     if (qxHearthBase::undoGetGroup())
         qxHearthBase::runCommand<StatusCommand>(command, status, keepsFormer);
     else

@@ -55,6 +55,7 @@ void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
     m_thing = thing.get();
     m_previousOfThing = nullptr;
     m_nextOfThing = std::exchange(m_thing->first[m_role], this);
+    nextDependenceNumber();
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = this;
     if (needsMakers(m_role)) graph.wakeMakersOf(object);  // they may have somebody to run for now
 }
@@ -62,6 +63,7 @@ void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
 void DependenceLink::detach() {
     (m_previousOfThing ? m_previousOfThing->m_nextOfThing : m_thing->first[m_role]) = m_nextOfThing;
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = m_previousOfThing;
+    nextDependenceNumber();
     if (std::ranges::none_of(m_thing->first, std::identity()))
         m_thing->graph->m_things.erase(m_thing->object);
 }
@@ -336,6 +338,7 @@ bool Dependent::hasSeenChangesForGood() const {
 }
 
 void Dependent::stateChanged() {
+    nextDependenceNumber();
     if (!isStale()) {
         m_graph->put(*this, nullptr);
         // What has been made aside, and run by itself, leaves nothing that the next update would do for good.
@@ -420,6 +423,7 @@ void Dependent::runNow() {
 
 void Dependent::endRun(uint64_t inputs) {
     --m_running;
+    nextDependenceNumber();
     if (m_inputs == inputs) m_isToldAnew = false;
     // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
     if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);

@@ -1,4 +1,4 @@
-// What dependents are linked with. For the two files that go through the links.
+// What dependents are linked with, and what numbers they have. For those that go through the links.
 #pragma once
 #include "construction/dependence.h"
 
@@ -15,10 +15,11 @@ struct DependenceLink::Thing {
     uint64_t changedForGood = 0;  ///< when it last changed past the history, in the numbers of ages
 };
 
-/// Ages, states and searches count up together.
+/// Ages, states and searches count up together. It is another one whenever a dependent has run, was touched, comes, goes, or is linked anew:
+/// what was found out about any of them holds until then.
+inline constinit uint64_t lastDependenceNumber = 0;
 inline uint64_t nextDependenceNumber() {
-    static constinit uint64_t last = 0;
-    return ++last;
+    return ++lastDependenceNumber;
 }
 
 inline bool isElder(const Dependent* a, const Dependent* b) {

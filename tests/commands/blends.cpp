@@ -24,6 +24,7 @@
 #include "with_commands.h"
 
 using namespace scene_test;
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
@@ -276,6 +277,32 @@ TEST_F(Blends, CurvesRunOnIntoBothEnds) {
         MSG_send_update();
         EXPECT_EQ(blend.command()->status, status);
         if (status == 0) expectSmooth(2);
+    }
+}
+
+/// Whoever draws a polyline may click twice where it begins.
+TEST_F(Blends, LeadOnFromEndsThatWereDrawnTwice) {
+    const MoContact far(DagNodeInstance(line({80, 80, 0}, {80, 120, 0})));
+    const auto blendFrom = [&](const std::vector<Point>& corners, int end) {
+        zq_spline* drawn =
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+        for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, drawn->cv(int(i)));
+        Dag_node* const node = DAG_new_spline_node(drawn, "drawn");
+        DAG_insert_below(VO_getWorld(), node);
+        auto made = std::make_unique<CurveBlend>();
+        made->first = MoContact(DagNodeInstance(node)), made->second = far;
+        made->ends[0].place = end;
+        return DAG_get_zq_spline(install(std::move(made)).curve);
+    };
+    const Point a(0, 0, 0), b(50, 0, 0), c(50, 50, 0);
+    for (const int end : {0, 1}) {
+        const zq_spline *const once = blendFrom({a, b, c}, end), *const twice =
+                                                                     blendFrom({a, a, b, c, c}, end);
+        for (int i = 0; i <= 10; ++i)
+            EXPECT_NEAR(distance(nurbs::pointAt(*once, std::lerp(once->start(), once->end(), i / 10.)),
+                                 nurbs::pointAt(*twice, std::lerp(twice->start(), twice->end(), i / 10.))),
+                        0, 1e-6)
+                << end << i;
     }
 }
 

@@ -19,6 +19,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -204,6 +205,37 @@ TEST_F(Editors, SymmetricSurfacesAndBlendCurves) {
         MSG_send_update();
     });
     EXPECT_EQ(blend->points[0]->kind, MO_Blend_Curve_Pt::Through);
+}
+
+/// An arc about a place on the plane, which is y = 1: what leads on one side stays, or what is much longer, and the other side gets its image.
+TEST_F(Editors, SymmetricCurvesKeepWhatTheyHaveOnOneSide) {
+    const double middle[] = {0, 1, 0}, up[] = {0, 0, 1};
+    const struct {
+        double from, to;  ///< in degrees
+        double now;       ///< how much of the circle there is then; 0 where both ends lie on one side
+    } cases[] = {{-80, 100, 160}, {-30, 150, 300}, {-150, 30, 300}, {-30, 329, 0}, {-20, 250, 0}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.from);
+        const double angle = its.from * M_PI / 180,
+                     start[] = {3 * std::cos(angle), 1 + 3 * std::sin(angle), 0};
+        Dag_node* const node = add(zq_bs_carc_ang(middle, up, 3, start, 0, (its.to - its.from) * M_PI / 180));
+        const std::vector<double> drawn = DAG_get_zq_spline(node)->cvs;
+        auto made = std::make_unique<ObjectSymmetric>();
+        made->setNode(DagNodeInstance(node));
+        ObjectSymmetric& symmetric =
+            install(std::move(made), its.now > 0 ? 0 : ObjectSymmetric::kNotSymmetric);
+        const zq_spline& now = *DAG_get_zq_spline(node);
+        if (its.now > 0) {
+            EXPECT_NEAR(zq_len_bs(&now, 1e-6), 3 * its.now * M_PI / 180, 1e-4);
+            expectSymmetric(now, 1);
+            for (int i = 0; i <= 20; ++i)
+                EXPECT_NEAR(
+                    distance(nurbs::pointAt(now, std::lerp(now.start(), now.end(), i / 20.)), Point(middle)),
+                    3, 1e-6);
+            MO_cmd_undo(symmetric.command());
+        }
+        EXPECT_EQ(DAG_get_zq_spline(node)->cvs, drawn);
+    }
 }
 
 /// They would fold onto themselves. The plane is y = 1.

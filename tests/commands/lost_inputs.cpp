@@ -5,9 +5,11 @@
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/curve_trim.h"
 #include "construction/points/points_on_nodes.h"
 #include "edited_inputs.h"
 #include "nurbs/evaluate/places.h"
@@ -182,7 +184,15 @@ std::vector<EditedInputs> allKinds() {
 }
 INSTANTIATE_TEST_SUITE_P(All, LostInputs, testing::ValuesIn(allKinds()), EditedInputsOf::nameOf);
 
-using LostLines = scene_test::WithCommands;
+struct LostLines : scene_test::WithCommands {
+    static void move(Dag_node* node, double x) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.translation[1] = 50;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
 
 /// Two curves beside the one that it reads
 struct Twins final : CommandOf<Twins> {
@@ -297,6 +307,62 @@ TEST_F(LostLines, AreToldToAllThatStandsOnThem) {
     qxUndo::getInstalledManager()->clear();
     VO_freeUniverse(&read, false);
     VO_setUniverse(m_universe);
+}
+
+/// A cutter waits, and the command goes on with the others: the pieces aren't those that were asked for.
+TEST_F(LostLines, AreToldToWhoReadsWhatTheyWouldCut) {
+    Dag_node* const cutters[] = {line({{10, -5, 0}, {10, 5, 0}}), line({{20, -5, 0}, {20, 5, 0}})};
+    Source* const source = sourceOf(cutters[0]);
+    auto made = std::make_unique<CurveTrim>();
+    made->curves.emplace_back(line({{0, 0, 0}, {30, 0, 0}})), made->dividesCurves = true;
+    for (Dag_node* cutter : cutters) made->cutters.emplace_back(cutter);
+    const CurveTrim& trim = install(std::move(made));
+    const MO_Command* const reader = readerOf(*trim.command());
+    for (const int state :
+         {Source::IsThere, Source::Waits, Source::IsThere, Source::Fails, Source::IsThere}) {
+        put(source, Source::State(state));
+        EXPECT_EQ(MO_status_with_inputs(*trim.command()), state == Source::IsThere ? 0 : kLacksInput);
+        EXPECT_EQ(MO_status_with_inputs(*reader), state == Source::IsThere ? 0 : kLacksInput);
+    }
+    put(source, Source::Fails);
+    MO_cmd_delete(source->command());
+    EXPECT_EQ(MO_status_with_inputs(*reader), 0) << "what it has left is a plain curve now";
+}
+
+/// One of them leaves the sheet, or has no room there. Who reads the other one isn't concerned.
+TEST_F(LostLines, AreToldOneByOneOnSurfaces) {
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const rings[] = {circle(20, 5), circle(5, 5)};
+    for (Dag_node* ring : rings) move(ring, ring == rings[0] ? 30 : 80);
+    auto made = std::make_unique<Project>();
+    made->surface = floor, made->curves = {on(rings[0]), on(rings[1])};
+    const Project& project = install(std::move(made));
+    ASSERT_EQ(project.results.size(), 2);
+    const auto copyOf = [&](std::initializer_list<MO_Curve_on_Surface*> curves, double distance) -> Offset& {
+        auto copy = std::make_unique<Offset>();
+        for (MO_Curve_on_Surface* curve : curves)
+            copy->curves.emplace_back(MoContact(DagNodeInstance(floor), curve));
+        copy->distance = distance;
+        return install(std::move(copy));
+    };
+    MO_Curve_on_Surface *const large = project.results[0], *const small = project.results[1];
+    Offset& both = copyOf({large, small}, 1);
+    const MO_Command* const ofLarge = copyOf({both.curves[0].onSurface.at(0)}, 0.1).command();
+    const MO_Command* const ofSmall = copyOf({both.curves[1].onSurface.at(0)}, 0.1).command();
+    const auto expectStatus = [&](int forSmall, const char* when) {
+        EXPECT_EQ(MO_status_with_inputs(*ofLarge), 0) << when;
+        EXPECT_EQ(MO_status_with_inputs(*ofSmall), forSmall) << when;
+    };
+    expectStatus(0, "drawn");
+    for (const double distance : {8., -8.}) {
+        scene_test::edit([&] { change(&both, &Offset::distance, distance), MSG_send_update(); });
+        expectStatus(both.command()->status == 0 ? 0 : kLacksInput, "without room on one side");
+    }
+    scene_test::edit([&] { change(&both, &Offset::distance, 1.), MSG_send_update(); });
+    expectStatus(0, "with room again");
+    scene_test::edit([&] { move(rings[1], 500); });
+    expectStatus(kLacksInput, "off the sheet");
+    scene_test::undo(), MSG_send_update(), expectStatus(0, "undone");
 }
 
 }  // namespace

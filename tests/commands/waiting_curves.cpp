@@ -7,6 +7,7 @@
 #include "commands/fillets/panel_gap.h"
 #include "commands/fillets/round.h"
 #include "commands/history.h"
+#include "commands/lost_inputs.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/offset.h"
@@ -245,7 +246,7 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                     edit([&] { moveAside(halves[half], aside); });
                 EXPECT_FALSE(DAG_is_curve_waiting(curve));
                 EXPECT_TRUE(hasWindow());
-                EXPECT_EQ(command->status, 0);
+                EXPECT_EQ(MO_status_with_inputs(*command), 0);
                 EXPECT_TRUE(areSame(placesOf(command), before));
             }
         }
@@ -268,7 +269,7 @@ TEST_F(WaitingCurves, GapsGoAlongAllOfALineThatHasBeenOverTheBorder) {
     const auto before = placesOf(gap);
     for (const double down : {-110., 0., -10., -110., 0., -10., 0.}) {
         edit([&] { moveTo(std::span(&door, 1), {0, down}); });
-        EXPECT_EQ(gap->status, 0) << down;
+        EXPECT_EQ(MO_status_with_inputs(*gap), 0) << down;
         // Two lines are left, and it goes along both.
         const auto isAt = [&](double x) {
             return std::ranges::any_of(placesOf(gap), [=](const auto& box) {
@@ -648,7 +649,7 @@ TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
                             area += zq_area_srf(wall, 1e-4);
                     // On the pipe they are as long as they look from above.
                     const double rim = row.onPipe ? 4 * (kHalfWidth + kHalfHeight) : rimOnPanel(place);
-                    EXPECT_EQ(command->status, 0);
+                    EXPECT_EQ(MO_status_with_inputs(*command), 0);
                     EXPECT_NEAR(area, kWall * rim, 1e-3 * area) << place.first << ' ' << place.second;
                 }
             }
@@ -709,7 +710,7 @@ TEST_F(WindowsOverSeams, AreFollowedAlongAllEdgesWhereTheyLookTheSame) {
             const Extents before = extentsOf(command);
             for (const auto& axes : std::vector<std::vector<int>>{{0, 1}, {}, {0}, {1}, {0, 1}, {}}) {
                 mirror(ring, axes);
-                EXPECT_EQ(command->status, 0);
+                EXPECT_EQ(MO_status_with_inputs(*command), 0);
                 EXPECT_TRUE(reachesAsFar(command, before)) << testing::PrintToString(axes);
             }
         }
@@ -977,7 +978,7 @@ TEST_F(ReplacedPanels, LeaveTheirWindowsToTheNextOnes) {
                 const auto expectStays = [&](const char* when, const Dag_node* on) {
                     SCOPED_TRACE(when);
                     ASSERT_TRUE(command->isThere());
-                    EXPECT_EQ(command->status, 0);
+                    EXPECT_EQ(MO_status_with_inputs(*command), 0);
                     EXPECT_TRUE(MO_cmd_is_constructor(command, on));
                     EXPECT_TRUE(isCut(on));
                     EXPECT_TRUE(reachesAsFar(command, before));
@@ -1061,7 +1062,7 @@ TEST_F(ReplacedPanels, LeaveTheirCornersToTheNextOnes) {
     EXPECT_GT(before[0][0], 20);
     Dag_node* better = nullptr;
     edit([&] { replace(panel, better = betterThan(panel, true, true)), MSG_send_update(); });
-    EXPECT_EQ(command->status, 0);
+    EXPECT_EQ(MO_status_with_inputs(*command), 0);
     EXPECT_TRUE(reachesAsFar(command, before));
     const zq_face* const left = DAG_get_first_trim_region(better);
     ASSERT_TRUE(left);

@@ -2,15 +2,21 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/distances/distances.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/cutting.h"
+#include "shapes/curves/segments.h"
+#include "shapes/joints/joined_rows.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;
@@ -246,4 +252,84 @@ void pairKnots(zq_surface& s, SelfMirror& how, const Plane& plane, bool isCurve)
     how = *found;
     std::swap(s.u, finer->u), std::swap(s.v, finer->v), s.cvs.swap(finer->cvs);
     zq_boxdel(&s);
+}
+
+namespace {
+
+/// Nothing where the plane crosses the curve more often.
+std::optional<double> onlyCrossing(const zq_spline& curve, const Plane& plane) {
+    const CurveCutter cutter{.plane = plane};
+    const CurveCuts cuts(curve, {&cutter, 1}, nullptr, ZQ_tol_dist);
+    if (cuts.pieces().size() != 2) return std::nullopt;
+    return cuts.find(cuts.pieces()[0])->to;
+}
+
+/// With the other half as its reflection: how far the one that leads comes to lie from the curve as it was drawn, as a share of its size.
+double leadingHalfOff(const zq_surface& sheet, const SelfMirror& how, const Plane& plane, bool upperLeads,
+                      const zq_spline& drawn) {
+    const ZqOwned<zq_surface> mirrored(zq_srf_copy(&sheet));
+    mirrorHalf(*mirrored, how, plane, upperLeads);
+    const ZqOwned<zq_spline> whole = curveOf(*mirrored);
+    const double middle = std::midpoint(whole->start(), whole->end());
+    const ZqOwned<zq_spline> half(upperLeads ? MC_bs_segment(middle, whole->end(), whole.get())
+                                             : MC_bs_segment(whole->start(), middle, whole.get()));
+    const nurbs::Measured from(half.get()), to(&drawn);
+    constexpr double kPrecise = 1e-4;
+    const auto off =
+        nurbs::largestDeviation(from, to, {.precision = kPrecise * to.size(), .withBeyond = true});
+    return off ? off->distance / to.size() : 0;
+}
+
+ZqOwned<zq_spline> reflected(const zq_spline& curve, const Plane& plane) {
+    ZqOwned<zq_spline> image(zq_bs_copy(&curve));
+    for (int i = 0; i < image->cvCount(); ++i) {
+        const Point place = nurbs::controlPoint(curve, i);
+        const Point made = place - Vector(plane.normal()) * (2 * plane.eval(place));
+        for (int c = 0; c < 3; ++c) image->cv(i)[c] = made[c] * curve.weight(i);
+    }
+    zq_bs_dir_rev(image.get());
+    zq_boxdel(image.get());
+    return image;
+}
+
+}  // namespace
+
+bool keepLeadingPart(zq_surface& sheet, SelfMirror& how, const Plane& plane, bool upperLeads) {
+    if (how.isRing) return true;
+    const ZqOwned<zq_spline> drawn = curveOf(sheet);
+    constexpr double kNear = 0.01;
+    const double off = leadingHalfOff(sheet, how, plane, upperLeads, *drawn);
+    if (off <= kNear) return true;
+    const double start = drawn->start(), end = drawn->end();
+    if (plane.eval(nurbs::pointAt(*drawn, start)) * plane.eval(nurbs::pointAt(*drawn, end)) > 0) return false;
+    const auto crossing = onlyCrossing(*drawn, plane);
+    constexpr double kAside = 0.05;  // else the halves are only unlike, and their control points stay
+    if (!crossing || std::abs(*crossing - std::midpoint(start, end)) <= kAside * (end - start)) return true;
+    const ZqOwned<zq_spline> part(upperLeads ? MC_bs_segment(*crossing, end, drawn.get())
+                                             : MC_bs_segment(start, *crossing, drawn.get()));
+    const ZqOwned<zq_spline> image = reflected(*part, plane);
+    // It runs smoothly through the plane, unless it is a polyline.
+    constexpr double kUpright = 1 - 1e-8;
+    Vector place, way;
+    zq_eval_bs_1(*crossing, drawn.get(), place.data(), way.data());
+    const bool isSmooth =
+        drawn->degree == 1 || std::abs(dot(way, Vector(plane.normal()))) >= kUpright * way.length();
+    const ZqOwned<zq_spline> whole(MC_merge_with_continuity(upperLeads ? image.get() : part.get(),
+                                                            upperLeads ? part.get() : image.get(),
+                                                            isSmooth ? drawn->degree : drawn->degree - 1));
+    const ZqOwned<zq_surface> made = whole ? sheetOf(*whole) : nullptr;
+    if (!made) return true;
+    const SelfMirror its{false, made->u.cvCount(), made->u.cvCount() - 1, false, made->u.degree};
+    // One that leans there has to turn upright, and may lose more by that.
+    if (leadingHalfOff(*made, its, plane, upperLeads, *drawn) >= off) return true;
+    how = its;
+    std::swap(sheet.u, made->u), std::swap(sheet.v, made->v), sheet.cvs.swap(made->cvs);
+    zq_boxdel(&sheet);
+    return true;
+}
+
+bool isLongerBehind(const zq_spline& curve, const Plane& plane) {
+    constexpr double kMuch = 2;
+    const auto crossing = onlyCrossing(curve, plane);
+    return crossing && curve.end() - *crossing > kMuch * (*crossing - curve.start());
 }

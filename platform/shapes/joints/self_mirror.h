@@ -39,5 +39,11 @@ std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear
 /// of its new control points. Others stay.
 void pairKnots(zq_surface& shape, SelfMirror& how, const qxLinear::Plane& plane, bool isCurve);
 
+/// An open curve that the plane crosses far from its middle would lose the half that leads. It becomes what it has on that side, up to the
+/// plane, and the reflection of that. False where that means nothing, as its ends lie on one side: it stays as it is.
+bool keepLeadingPart(zq_surface& sheet, SelfMirror& how, const qxLinear::Plane& plane, bool upperLeads);
+/// Behind the plane it is much longer than before it.
+bool isLongerBehind(const zq_spline& curve, const qxLinear::Plane& plane);
+
 /// One half becomes the reflection of the other one, with its knots and weights. What lies between them lies on the plane.
 void mirrorHalf(zq_surface& shape, const SelfMirror& how, const qxLinear::Plane& plane, bool upperLeads);

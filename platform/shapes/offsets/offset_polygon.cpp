@@ -14,26 +14,30 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
     if (!nurbs::isSound(spline) || spline->dim > 3) return false;
     const int count = spline->cvCount();
     const auto place = [&](int i) { return nurbs::controlPoint(*spline, i); };
-    // To which side each leg of the polygon goes. Legs without a length go with the one before.
-    std::vector<Vector> sides;
-    Vector latest;
-    for (int i = 0; i + 1 < count; ++i) {
-        Vector side = cross(normal, place(i + 1) - place(i));
-        if (side.normalize()) latest = side;
-        sides.push_back(latest);
-    }
-    if (!(latest.length2() > 0)) return false;
-    for (auto side = sides.rbegin(); side != sides.rend(); ++side)
-        if (side->length2() > 0)
-            latest = *side;
-        else
-            *side = latest;
-
     const bool isClosed = spline->form > ZQ_FORM_OPEN || (place(0) - place(count - 1)).length() < ZQ_tol_dist;
+    // To which side the curve's polygon goes before and behind each point. Points in one place are one corner.
+    std::vector<Vector> arriving(count), leaving(count);
+    for (int i = 0; i + 1 < count; ++i) {
+        const Vector leg = place(i + 1) - place(i);
+        Vector side = cross(normal, leg);
+        if (leg.length() > ZQ_tol_dist && side.normalize()) leaving[i] = arriving[i + 1] = side;
+    }
+    const auto isKnown = [](const Vector& side) { return side.length2() > 0; };
+    for (int i = 1; i < count; ++i)
+        if (!isKnown(arriving[i])) arriving[i] = arriving[i - 1];
+    for (int i = count - 2; i >= 0; --i)
+        if (!isKnown(leaving[i])) leaving[i] = leaving[i + 1];
+    const Vector first = leaving.front(), last = arriving.back();
+    if (!isKnown(first)) return false;
+
     std::vector<qxLinear::Point> moved;
     for (int i = 0; i < count; ++i) {
-        const Vector& before = i > 0 ? sides[i - 1] : isClosed ? sides.back() : sides.front();
-        const Vector& behind = i + 1 < count ? sides[i] : isClosed ? sides.front() : sides.back();
+        const Vector before = isKnown(arriving[i]) ? arriving[i]
+                              : isClosed           ? last
+                                                   : first,
+                     behind = isKnown(leaving[i]) ? leaving[i]
+                              : isClosed          ? first
+                                                  : last;
         // Where the sides meet; where they all but turn back, that is anywhere.
         constexpr double kSharpest = 0.01;
         const double cosine = 1 + dot(before, behind);

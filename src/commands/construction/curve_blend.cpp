@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/evaluate/standstills.h"
 #include "shapes/blends/blend_curve.h"
+#include "shapes/curves/segments.h"
 
 using qxLinear::Vector;
 
@@ -74,6 +75,17 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     return point;
 }
 
+/// A line whose end was drawn twice leads nowhere from there: the same one without such spans does. It has to live as long as the point.
+ZqOwned<zq_spline> goOnFrom(MO_Blend_Geom_Point& point) {
+    if (!point.curve || nurbs::onwardAt(*point.curve, point.t).order > 0) return nullptr;
+    const bool isAtStart = point.t == point.curve->start();
+    if (!isAtStart && point.t != point.curve->end()) return nullptr;
+    ZqOwned<zq_spline> moving(MC_without_rests(*point.curve));
+    point.t = isAtStart ? moving->start() : moving->end();
+    point.curve = moving.get();
+    return moving;
+}
+
 }  // namespace
 
 template class CommandOf<CurveBlend>;
@@ -86,9 +98,10 @@ int CurveBlend::run() {
     };
     const auto from = placeOf(*first, ends[0]), to = placeOf(*second, ends[1]);
     if (!from || !to) return NoCurve;
-    const auto start = pointOf(*first, ends[0], groundOf(*first, hands[0]), *to - *from, false),
-               end = pointOf(*second, ends[1], groundOf(*second, hands[1]), *from - *to, true);
+    auto start = pointOf(*first, ends[0], groundOf(*first, hands[0]), *to - *from, false),
+         end = pointOf(*second, ends[1], groundOf(*second, hands[1]), *from - *to, true);
     if (!start || !end) return NoCurve;
+    const ZqOwned<zq_spline> lines[] = {goOnFrom(*start), goOnFrom(*end)};
     MO_Blend_Geom_Curve blend;
     blend.degree = degree;
     blend.points = {*start, *end};

@@ -244,6 +244,7 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
     if (showOn(curve.node(), its.onSurface, std::move(made))) return true;
     // It lies beyond the edges now.
     if (isMade && !MO_are_built_on(its.onSurface)) keepFirst(0, its.onSurface);
+    for (const auto& output : its.onSurface) DAG_let_curve_stay_behind(output, true);
     return false;
 }
 

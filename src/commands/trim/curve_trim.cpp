@@ -81,6 +81,12 @@ int CurveTrim::validate() const {
     return CommandOf::validate();
 }
 
+/// What cuts all of them. Lines that cut each other do, too.
+bool CurveTrim::isShared(const CommandThing& input) const {
+    const auto isIt = [&](const Trimmed& its) { return its.curve.value == input.node; };
+    return curvesCutEachOther || std::ranges::none_of(curves, isIt);
+}
+
 void CurveTrim::numberCutters() {
     const auto number = [this](auto& list) {
         for (Cutter& cutter : list)

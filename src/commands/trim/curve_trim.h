@@ -3,10 +3,11 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/lost_inputs.h"
 #include "commands/tolerances.h"
 #include "shapes/curves/cutting.h"
 
-struct CurveTrim final : CommandOf<CurveTrim> {
+struct CurveTrim final : CommandOf<CurveTrim>, SharesInputs {
     static constexpr int kNumber = 100;
 
     /// A place on a curve, and the piece that lay there when it was picked.
@@ -102,6 +103,7 @@ struct CurveTrim final : CommandOf<CurveTrim> {
     }
 
     int validate() const override;
+    bool isShared(const CommandThing& input) const override;
     int run() override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     /// The pieces of a curve go with it. Without one of them, or a cutter, it goes on with the others.
