@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/queries.h"
@@ -236,6 +237,25 @@ void ShellLayout::leadOverRounds(Sides& all, PieceAt pieceAt) const {
     }
 }
 
+/// Where nothing else is left of a body, as of a ball, there is no room for the distance.
+template <class PieceAt>
+void ShellLayout::findSpent(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt) {
+    m_spent.assign(m_pieces.size(), {});
+    if (!m_spendsRounds) return;
+    qx::Groups<> bodies(m_pieces.size());
+    for (const nurbs::EdgeJoint& joint : joints)
+        bodies.join(pieceAt(joint.edges[0]), pieceAt(joint.edges[1]));
+    std::vector<char> isLeft(m_pieces.size());
+    for (size_t i = 0; i < m_pieces.size(); ++i) {
+        if (!m_pieces[i].shape.faces)
+            m_spent[i] = MS_spent_round(*m_pieces[i].shape.surface,
+                                        m_isTurned[i] ? -m_offset.distance : m_offset.distance);
+        if (!isSpent(i)) isLeft[bodies.of(int32_t(i))] = 1;
+    }
+    for (size_t i = 0; i < m_pieces.size(); ++i)
+        if (!isLeft[bodies.of(int32_t(i))]) m_spent[i] = {};
+}
+
 void ShellLayout::findStretches() {
     std::vector<zq_face*> faces;
     std::unordered_map<const zq_face*, int> pieceOf;
@@ -245,11 +265,7 @@ void ShellLayout::findStretches() {
     const std::vector<nurbs::EdgeJoint> joints = nurbs::edgesTogether(faces, m_offset.gap);
     const auto pieceAt = [&](const zq_tedge* edge) { return pieceOf.at(edge->boundary->face); };
     turnAlike(joints, pieceAt);
-    m_spent.assign(m_pieces.size(), {});
-    for (size_t i = 0; i < m_pieces.size(); ++i)
-        if (m_spendsRounds && !m_pieces[i].shape.faces)
-            m_spent[i] = MS_spent_round(*m_pieces[i].shape.surface,
-                                        m_isTurned[i] ? -m_offset.distance : m_offset.distance);
+    findSpent(joints, pieceAt);
 
     std::unordered_map<const zq_tedge*, std::vector<Side>> sides;
     for (const nurbs::EdgeJoint& joint : joints)

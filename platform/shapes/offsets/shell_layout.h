@@ -84,6 +84,8 @@ class ShellLayout {
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
     template <class PieceAt>
     void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
+    template <class PieceAt>
+    void findSpent(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
     template <class Sides, class PieceAt>
     void leadOverRounds(Sides& all, PieceAt pieceAt) const;
     EdgeStretch::Kind kindOf(EdgeStretch& stretch) const;
