@@ -951,7 +951,8 @@ TEST_F(OffsetShells, HaveTheirOwnTips) {
     const double size = std::hypot(50, 40), lowest = 1.5 * size / 50, most = 50 * size / 40;
     auto single = std::make_unique<Offset>();
     single->surfaces.push_back(funnel), single->distance = 1.5;
-    EXPECT_NEAR(boxOf(install(std::move(single)).results()[0]).min[2], lowest, 1e-6);
+    Offset& alone = install(std::move(single));
+    EXPECT_NEAR(boxOf(alone.results()[0]).min[2], lowest, 1e-6);
 
     auto made = std::make_unique<SurfaceOffsetTool>();
     made->surfaces.push_back(DagNodeInstance(funnel));
@@ -962,6 +963,27 @@ TEST_F(OffsetShells, HaveTheirOwnTips) {
     EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);
     set(&SurfaceOffsetTool::distance, 0.99 * most);
     EXPECT_EQ(tool->command()->status, 0);
+
+    // Outwards it is closed as well, and stays so when the funnel gets a window.
+    change(&alone, &Offset::distance, -1.5), MSG_send_update();
+    const double slant = size + 1.5 * 40 / 50, whole = M_PI * 50 / size * slant * slant;
+    const auto areaOfOffset = [&] {
+        Dag_node* const node = alone.results()[0];
+        const zq_face* const faces = DAG_get_first_trim_region(node);
+        return faces ? zq_mp_area_fac(faces, 1e-6) : zq_area_srf(DAG_get_zq_surface(node), 1e-6);
+    };
+    EXPECT_NEAR(boxOf(alone.results()[0]).min[2], -lowest, 1e-6);
+    EXPECT_NEAR(areaOfOffset(), whole, 1e-3);
+    const zq_surface& s = *DAG_get_zq_surface(funnel);
+    const double axis[] = {0, 0, 1},
+                 at[] = {std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()), 0};
+    DAG_create_curve_on_surface(funnel, zq_bs_cir_CrN(at, 0.1, axis));
+    trimAt(funnel, 0.5);
+    MSG_send_update();
+    const double window = whole - areaOfOffset();
+    EXPECT_GT(window, 1);
+    EXPECT_LT(window, 0.1 * whole);
+    EXPECT_NEAR(boxOf(alone.results()[0]).min[2], -lowest, 1e-6);
 }
 
 /// Half a can, whose lids were turned about the middle of their straight side: each has its offset on a plane, with the line that is drawn on

@@ -89,6 +89,32 @@ TEST_F(ThickHousings, AreClosedBodies) {
     }
 }
 
+/// A wall that is thicker than the rounds outside has sharp corners inside. They are round again with a thinner one.
+TEST_F(ThickHousings, AreSharpInsideBehindSmallRounds) {
+    constexpr double kWide = 60, kDeep = 40, kHigh = 50, kRadius = 1.5;
+    const Outline foot = rectangle(0, 0, kWide, kDeep, 0);
+    for (const bool isMitred : {false, true}) {
+        faces.clear(), edges.clear();
+        prism(foot, kHigh);
+        rim(foot, kRadius);
+        if (!isMitred) rim(lifted(foot, kHigh), kRadius), uprights(foot, kHigh, kRadius);
+        run();
+        SurfaceOffsetTool& tool = thicken();
+        for (const double thick : {0.5, 1.5, 2., 5., 0.5}) {
+            SCOPED_TRACE(testing::Message() << isMitred << " " << thick);
+            change(&tool, &SurfaceOffsetTool::distance, thick);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, 0);
+            std::vector<Dag_node*> inner = tool.resultsOn(0);
+            std::erase_if(inner, MO_is_absent);
+            const double box = (kWide - 2 * thick) * (kDeep - 2 * thick) * (kHigh - 2 * thick),
+                         round = std::max(0., kRadius - thick), along = 4 * (kWide + kDeep + kHigh);
+            EXPECT_NEAR(volumeOf(shellsOf(inner)), box, round * round * along + 1);
+            EXPECT_EQ(inner.size(), thick < kRadius ? faces.size() : 6);
+        }
+    }
+}
+
 /// The rounds beside an edge that is left sharp meet at a mitre: the command that makes them trims them by then. That is no cut of users,
 /// which wouldn't count.
 TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {

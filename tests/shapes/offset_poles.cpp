@@ -102,8 +102,9 @@ TEST(OffsetPoles, AreOnePointOfUnevenTurns) {
 /// Neither where the tip has eaten up everything, nor where the profile bends too sharply farther on.
 TEST(OffsetPoles, AreNoneWhereTheRestFolds) {
     const Surface cone = turned({{0, 0}, {30, 40}}, 1, 2 * M_PI),
-                  waist = turned({{0, 0}, {36, 75}, {29, 71}, {35, 91}, {72, 150}}, 3, 2 * M_PI);
-    for (const auto& [surface, distance] : {std::pair(&cone, 38.), {&waist, 8.9}}) {
+                  waist = turned({{0, 0}, {36, 75}, {29, 71}, {35, 91}, {72, 150}}, 3, 2 * M_PI),
+                  ball = turned({{0, -3}, {4, -3}, {4, 3}, {0, 3}}, 3, 2 * M_PI);
+    for (const auto& [surface, distance] : {std::pair(&cone, 38.), {&waist, 8.9}, {&ball, 5.}}) {
         const OffsetShell made = inner(*surface, distance);
         EXPECT_EQ(made.sides[0][0].made.status, OffsetSurface::Folded);
     }

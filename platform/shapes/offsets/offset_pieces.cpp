@@ -128,8 +128,9 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
     std::vector<OffsetPiece> made;
     for (SurfacePiece& whole : MS_cut_along_lines(surface, faces, cuts)) {
         std::vector<OffsetPole> poles = MS_offset_poles(*whole.surface, offset.distance, offset.tolerance);
-        std::erase_if(poles, &OffsetPole::isBeyond);  // what nothing lies below belongs to bodies alone
+        if (!offset.closesTips) std::erase_if(poles, &OffsetPole::isBeyond);
         SurfacePiece piece = MS_between_poles(*whole.surface, whole.faces.get(), poles);
+        MS_lead_to_tips(piece.faces.get(), poles);
         OffsetSurface its;
         its.status = OffsetSurface::Folded;
         if (piece.surface) its = MS_offset_surface_fit(*piece.surface, offset, poles);

@@ -9,6 +9,8 @@ struct PiecewiseOffset : SurfaceOffset {
     /// Surfaces are cut at their creases. Those made of flat facets stay whole, unless they are to be cut too.
     bool cutCreases = true;
     bool cutFacets = false;
+    /// Where the offset of a tip opens, it goes straight on to one of its own.
+    bool closesTips = true;
 };
 
 /// A part of a surface between its creases.

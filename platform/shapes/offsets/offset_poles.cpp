@@ -1,13 +1,18 @@
 #include "shapes/offsets/offset_poles.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "base/linear/points.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
@@ -189,4 +194,65 @@ SurfacePiece MS_between_poles(const zq_surface& surface, const zq_face* faces,
         if (isBetween) return std::move(piece);
     }
     return {};
+}
+
+namespace {
+
+/// The ends of an edge in the parameters.
+struct EdgeEnds {
+    std::array<double, 2> from, to;
+};
+std::optional<EdgeEnds> endsOf(const zq_tedge& edge) {
+    EdgeEnds its;
+    if (!edge.pedge || zq_set_pt_soe_crv(edge.pedge, 0, its.from.data()) != 0 ||
+        zq_set_pt_soe_crv(edge.pedge, 1, its.to.data()) != 0)
+        return {};
+    return its;
+}
+void draw(zq_tedge& edge, const EdgeEnds& ends) {
+    delete edge.pedge;
+    edge.pedge = zq_crv_line_2pt(ends.from.data(), ends.to.data(), 2);
+}
+
+/// A line that comes straight to the pole goes on to the tip. False for others.
+bool leadOn(zq_tedge& edge, bool atEnd, const OffsetPole& pole) {
+    auto ends = endsOf(edge);
+    const zq_spline* const line = ends ? edge.pedge->first : nullptr;
+    if (!line || (line->next && line->next != line) || line->cvCount() != 2 ||
+        std::abs(ends->from[!pole.inV] - ends->to[!pole.inV]) > ZQ_tol_knot)
+        return false;
+    (atEnd ? ends->to : ends->from)[pole.inV] = pole.at;
+    draw(edge, *ends);
+    return true;
+}
+
+void leadToTip(zq_tedge& edge, const EdgeEnds& ends, const OffsetPole& pole) {
+    EdgeEnds there = ends;
+    there.from[pole.inV] = there.to[pole.inV] = pole.at;
+    const auto add = [&](zq_tedge* next, zq_tedge* prev, const EdgeEnds& its) {
+        zq_bld_te(next, prev, edge.boundary, nullptr, 0, 0, 0, 3,
+                  zq_crv_line_2pt(its.from.data(), its.to.data(), 2), 0);
+    };
+    if (!leadOn(*edge.prev, true, pole)) add(&edge, edge.prev, {ends.from, there.from});
+    if (!leadOn(*edge.next, false, pole)) add(edge.next, &edge, {there.to, ends.to});
+    draw(edge, there);
+}
+
+}  // namespace
+
+void MS_lead_to_tips(zq_face* faces, std::vector<OffsetPole>& poles) {
+    if (!faces) return;
+    std::erase_if(poles, [&](const OffsetPole& pole) {
+        if (!pole.isBeyond()) return false;
+        std::vector<std::pair<zq_tedge*, EdgeEnds>> round;
+        const auto isThere = [&](const auto& uv) {
+            return std::abs(uv[pole.inV] - pole.from) <= ZQ_tol_knot;
+        };
+        zq_for_ring_edges(faces, [&](zq_tedge* edge) {
+            const auto ends = endsOf(*edge);
+            if (ends && isThere(ends->from) && isThere(ends->to)) round.emplace_back(edge, *ends);
+        });
+        for (const auto& [edge, ends] : round) leadToTip(*edge, ends, pole);
+        return round.empty();
+    });
 }

@@ -12,3 +12,6 @@ std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distan
 /// What of a surface lies between these poles. No surface where trims have left nothing there.
 SurfacePiece MS_between_poles(const zq_surface& surface, const zq_face* faces,
                               std::span<const OffsetPole> poles);
+
+/// Edges that lead round one of these poles go on to where the offset's lies beyond it. Poles whose place trims have taken away are dropped.
+void MS_lead_to_tips(zq_face* faces, std::vector<OffsetPole>& poles);

@@ -35,7 +35,8 @@ using Uv = std::array<double, 2>;
 
 bool isAllMade(const OffsetShell& shell) {
     return std::ranges::all_of(shell.sides, [](const auto& side) {
-        return std::ranges::all_of(side, [](const ShellPiece& piece) { return bool(piece.made.surface); });
+        return std::ranges::all_of(
+            side, [](const ShellPiece& piece) { return piece.made.status == OffsetSurface::Made; });
     });
 }
 
@@ -62,7 +63,8 @@ bool isClosed(std::span<const ShellPart> parts, const ShellOffset& offset, const
     for (const ShellPart& part : parts)
         if (part.surface && !offset.isTwoSided) add(part.surface, part.faces);
     for (const auto& side : made.sides)
-        for (const ShellPiece& piece : side) add(piece.made.surface.get(), piece.faces.get());
+        for (const ShellPiece& piece : side)
+            if (piece.made.surface) add(piece.made.surface.get(), piece.faces.get());
     for (const ZqOwned<zq_surface>& wall : made.walls) add(wall.get(), nullptr);
     // Either edge may be off by the tolerance, and leap by it at a seam. Both sides of a thin sheet don't meet.
     constexpr double kTolerances = 3, kOfThickness = 0.25;
@@ -72,16 +74,26 @@ bool isClosed(std::span<const ShellPart> parts, const ShellOffset& offset, const
                                [](const auto& shell) { return shell->closed; });
 }
 
+/// Nothing is wrong with it.
+bool isWhole(const OffsetShell& made, const ShellOffset& offset) {
+    return isAllMade(made) && !made.isOpen && !made.overlaps &&
+           std::ranges::all_of(made.sides[0], [&](const ShellPiece& piece) {
+               return piece.made.deviation <= std::max(offset.gap, offset.tolerance);
+           });
+}
+
 class Shell {
  public:
-    Shell(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes)
+    Shell(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes,
+          bool spendsRounds = false)
         : m_parts(parts),
           m_offset(offset),
-          m_layout(parts, offset, mostApart, onPlanes),
+          m_layout(parts, offset, mostApart, onPlanes, spendsRounds),
           m_pieces(m_layout.pieces()),
           m_loops(m_layout.loops()) {}
 
     bool hasPlanes() const { return m_layout.hasPlanes(); }
+    bool hasSpent() const { return m_layout.hasSpent(); }
     OffsetShell run() {
         OffsetShell made;
         for (const ShellPart& part : m_parts) made.areTurned.push_back(part.isTurned);
@@ -145,6 +157,10 @@ class Shell {
         qxUtil::parallelFor(m_pieces.size(), 1, [&](size_t i) {
             const ShellGround& piece = m_pieces[i];
             made[i].part = piece.part;
+            if (m_layout.isSpent(i)) {
+                made[i].made.status = OffsetSurface::Made;
+                return;
+            }
             SurfaceOffset how = m_offset;
             how.distance = m_layout.isTurned(i) ? -distance : distance;
             const bool isMoved = std::ranges::any_of(m_loops, [&](const ShellLoop& loop) {
@@ -399,5 +415,8 @@ OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset&
     if (faultsOf(made) && offset.gap > offset.tolerance) tryAgain({parts, offset, offset.gap, false});
     if (faultsOf(made))
         if (Shell shell(parts, offset, offset.tolerance, true); shell.hasPlanes()) tryAgain(std::move(shell));
+    if (isAllMade(made) || offset.isTwoSided) return made;
+    if (Shell shell(parts, offset, offset.tolerance, false, true); shell.hasSpent())
+        if (OffsetShell other = shell.run(); isWhole(other, offset)) return other;
     return made;
 }

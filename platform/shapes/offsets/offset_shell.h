@@ -24,7 +24,7 @@ struct ShellPiece : OffsetPiece {
     size_t part;  ///< that it was made of
 };
 struct OffsetShell {
-    std::array<std::vector<ShellPiece>, 2> sides;  ///< pieces that can't be offset tell why
+    std::array<std::vector<ShellPiece>, 2> sides;  ///< failures tell why; spent rounds are `Made` as nothing
     std::vector<ZqOwned<zq_surface>> walls;
     std::vector<char> areTurned;  ///< parts whose normals point away from the common side
     bool isOfBody = false;        ///< what it was made of has no free edge

@@ -182,6 +182,11 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     Across across{.along = wayMeasured(stretch, nearest, along),
                   .gap = gapThere / (1 + (a - b).length2() / (kFlat * kFlat)),
                   .toCorner = m_distance / (1 + dot(a, b)) * (a + b)};
+    if (stretch.isOverRound) {
+        const double turn = dot(a, b), height = m_distance - dot(gapThere, b), left = 1 - turn * turn;
+        across.gap = {};
+        across.toCorner = (m_distance - turn * height) / left * a + (height - turn * m_distance) / left * b;
+    }
 
     // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
     const auto step = [&](int piece, Uv& uv, Foot& foot, const Vector& tangent) {

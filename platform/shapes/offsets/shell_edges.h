@@ -15,7 +15,13 @@ struct Foot;
 
 /// A smooth part of a trim edge that is free all along, or runs beside one other.
 struct EdgeStretch {
-    enum Kind : char { Free, Smooth, Sharp, Pole };
+    enum Kind : char {
+        Free,
+        Smooth,
+        Sharp,
+        Pole,
+        Spent,  ///< beside a round of which the offset has nothing left
+    };
 
     int piece = -1;
     nurbs::TrimCurve curve;
@@ -25,6 +31,7 @@ struct EdgeStretch {
     int other = -1;    ///< the piece beside it
     nurbs::TrimCurve beside;
     double besideFrom = 0, besideTo = 1;
+    bool isOverRound = false;  ///< that one lies on the other side of a spent round
 
     double length() const;  ///< about
 };

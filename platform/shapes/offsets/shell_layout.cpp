@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/queries.h"
@@ -24,6 +25,10 @@ using qxLinear::Vector;
 
 bool ShellLoop::hasSharp() const {
     return std::ranges::any_of(stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Sharp; });
+}
+
+bool ShellLayout::hasSpent() const {
+    return std::ranges::any_of(m_spent, [](const SpentRound& its) { return bool(its); });
 }
 
 bool ShellLoop::comesApart() const {
@@ -127,8 +132,8 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 /// Flat facets stay joined when all of them move. Only those in a row can do without that: at the points of a net, four planes needn't meet
 /// again.
 ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart,
-                         bool onPlanes)
-    : m_offset(offset), m_mostApart(mostApart), m_onPlanes(onPlanes) {
+                         bool onPlanes, bool spendsRounds)
+    : m_offset(offset), m_mostApart(mostApart), m_onPlanes(onPlanes), m_spendsRounds(spendsRounds) {
     std::vector<char> cutsFacets(parts.size());
     layOut(parts, cutsFacets);
     bool areMore = false;
@@ -191,7 +196,66 @@ struct ShellLayout::Side {
     double from, to;
     const zq_tedge* beside;
     double besideFrom, besideTo;
+    bool isOverRound = false;
 };
+
+/// Edges beside a spent round get those on its other side for neighbours.
+template <class Sides, class PieceAt>
+void ShellLayout::leadOverRounds(Sides& all, PieceAt pieceAt) const {
+    const auto isOfSpent = [&](const zq_tedge* edge) { return isSpent(pieceAt(edge)); };
+    const Sides before = all;
+    const auto acrossFrom = [&](const zq_tedge* edge) {  // its sides are numbered in turns
+        const int number = zq_te_on_srf_e(edge);
+        const bool leadsOver = number >= 0 && m_spent[pieceAt(edge)].across[number % 2 == 0];
+        return leadsOver ? before.find(edge->next->next) : before.end();
+    };
+    for (auto& [edge, sides] : all) {
+        if (isOfSpent(edge)) continue;
+        std::vector<Side> led;
+        for (const Side& near : sides) {
+            const size_t count = led.size();
+            if (const auto opposite = acrossFrom(near.beside); opposite != before.end())
+                for (const Side& far : opposite->second) {
+                    if (isOfSpent(far.beside)) continue;
+                    // Both edges of the round run from 0 to 1, one against the other.
+                    const auto shareAt = [&](double t) {
+                        return std::clamp((1 - t - near.besideFrom) / (near.besideTo - near.besideFrom), 0.,
+                                          1.);
+                    };
+                    const auto farAt = [&](double share) {
+                        const double t = 1 - std::lerp(near.besideFrom, near.besideTo, share);
+                        return std::lerp(far.besideFrom, far.besideTo, (t - far.from) / (far.to - far.from));
+                    };
+                    const auto [from, to] = std::minmax({shareAt(far.from), shareAt(far.to)});
+                    if (from < to)
+                        led.push_back({std::lerp(near.from, near.to, from), std::lerp(near.from, near.to, to),
+                                       far.beside, farAt(from), farAt(to), true});
+                }
+            if (led.size() == count) led.push_back(near);
+        }
+        sides = std::move(led);
+    }
+}
+
+/// Where nothing else is left of a body, as of a ball, there is no room for the distance.
+template <class PieceAt>
+void ShellLayout::findSpent(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt) {
+    m_spent.assign(m_pieces.size(), {});
+    if (!m_spendsRounds) return;
+    qx::Groups<> bodies(m_pieces.size());
+    for (const nurbs::EdgeJoint& joint : joints)
+        bodies.join(pieceAt(joint.edges[0]), pieceAt(joint.edges[1]));
+    std::vector<char> isLeft(m_pieces.size());
+    for (size_t i = 0; i < m_pieces.size(); ++i) {
+        if (!m_pieces[i].shape.faces)
+            m_spent[i] = MS_spent_round(*m_pieces[i].shape.surface,
+                                        m_isTurned[i] ? -m_offset.distance : m_offset.distance);
+        if (!isSpent(i)) isLeft[bodies.of(int32_t(i))] = 1;
+    }
+    for (size_t i = 0; i < m_pieces.size(); ++i)
+        if (!isLeft[bodies.of(int32_t(i))]) m_spent[i] = {};
+}
+
 void ShellLayout::findStretches() {
     std::vector<zq_face*> faces;
     std::unordered_map<const zq_face*, int> pieceOf;
@@ -201,6 +265,7 @@ void ShellLayout::findStretches() {
     const std::vector<nurbs::EdgeJoint> joints = nurbs::edgesTogether(faces, m_offset.gap);
     const auto pieceAt = [&](const zq_tedge* edge) { return pieceOf.at(edge->boundary->face); };
     turnAlike(joints, pieceAt);
+    findSpent(joints, pieceAt);
 
     std::unordered_map<const zq_tedge*, std::vector<Side>> sides;
     for (const nurbs::EdgeJoint& joint : joints)
@@ -209,8 +274,9 @@ void ShellLayout::findStretches() {
             if (side.from > side.to) std::swap(side.from, side.to), std::swap(side.besideFrom, side.besideTo);
             sides[joint.edges[i]].push_back(side);
         }
+    if (hasSpent()) leadOverRounds(sides, pieceAt);
     for (size_t i = 0; i < m_pieces.size(); ++i)
-        zq_for_ring(m_pieces[i].faces.get(), [&](const zq_face* face) {
+        zq_for_ring(isSpent(i) ? nullptr : m_pieces[i].faces.get(), [&](const zq_face* face) {
             zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
                 ShellLoop loop{static_cast<int>(i), {}};
                 zq_for_ring(boundary->first,
@@ -267,7 +333,8 @@ void ShellLayout::addStretches(const zq_tedge& edge, std::vector<Side>& sides, P
             };
             stretch.other = pieceAt(side->beside), stretch.beside = nurbs::TrimCurve(side->beside);
             stretch.besideFrom = there(from), stretch.besideTo = there(to);
-            stretch.kind = kindOf(stretch);
+            stretch.isOverRound = side->isOverRound;
+            stretch.kind = isSpent(stretch.other) ? EdgeStretch::Spent : kindOf(stretch);
         }
         loop.stretches.push_back(std::move(stretch));
     };

@@ -8,6 +8,7 @@
 #include "nurbs/faces/edges_together.h"
 #include "shapes/offsets/offset_shell.h"
 #include "shapes/offsets/shell_edges.h"
+#include "shapes/offsets/spent_rounds.h"
 
 /// One way round a face.
 struct ShellLoop {
@@ -56,8 +57,10 @@ struct ShellGround {
 class ShellLayout {
  public:
     /// Offsets of neighbours that come no farther apart than that are left where they are. `onPlanes`: flat pieces that end in a point get
-    /// parameters without one, which go on beyond their edges.
-    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes);
+    /// parameters without one, which go on beyond their edges. `spendsRounds`: what lies on both sides of a round that is smaller than the
+    /// distance meets there.
+    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart, bool onPlanes,
+                bool spendsRounds);
     bool hasPlanes() const { return m_hasPlanes; }  ///< some pieces have come onto one
 
     const std::vector<ShellGround>& pieces() const { return m_pieces; }
@@ -65,6 +68,9 @@ class ShellLayout {
     const std::vector<ShellLoop>& loops() const { return m_loops; }
     /// Its normals are on the other side.
     bool isTurned(size_t piece) const { return m_isTurned[piece] != 0; }
+    /// Nothing is left of it at the distance.
+    bool isSpent(size_t piece) const { return bool(m_spent[piece]); }
+    bool hasSpent() const;
     /// By this all of it has been moved to the origin.
     const qxLinear::Vector& away() const { return m_away; }
     OffsetEdges edgesAt(double distance) const;
@@ -78,6 +84,10 @@ class ShellLayout {
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
     template <class PieceAt>
     void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
+    template <class PieceAt>
+    void findSpent(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
+    template <class Sides, class PieceAt>
+    void leadOverRounds(Sides& all, PieceAt pieceAt) const;
     EdgeStretch::Kind kindOf(EdgeStretch& stretch) const;
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
@@ -86,10 +96,11 @@ class ShellLayout {
 
     const ShellOffset m_offset;
     const double m_mostApart;
-    const bool m_onPlanes;
+    const bool m_onPlanes, m_spendsRounds;
     bool m_hasPlanes = false;
     qxLinear::Vector m_away;
     std::vector<ShellGround> m_pieces;
     std::vector<char> m_isTurned;
+    std::vector<SpentRound> m_spent;
     std::vector<ShellLoop> m_loops;
 };

@@ -144,7 +144,7 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
     std::atomic<bool> doOverlap = false;
     qxUtil::parallelFor(pieces.size(), 1, [&](size_t i) {
         for (const std::vector<ShellPiece>& side : sides) {
-            if (facing[i].empty() || side.empty()) continue;
+            if (facing[i].empty() || side.empty() || !side[i].made.surface) continue;
             const Trimmed made(*side[i].made.surface, side[i].faces.get());
             made.forPlaces(2 * high, [&](const Point& point, const Vector&) {
                 for (const int32_t other : facing[i])

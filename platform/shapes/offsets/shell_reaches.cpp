@@ -35,7 +35,8 @@ std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& e
         // Sheets through a cone's tip pass beside that of its offset.
         const bool isTip = its.kind == EdgeStretch::Pole && last.kind == EdgeStretch::Sharp &&
                            next.kind == EdgeStretch::Sharp;
-        if ((!isFree && !isTip) || loop.tipPassed(i, edges)) continue;
+        const bool isSpent = its.kind == EdgeStretch::Spent;
+        if ((!isFree && !isTip && !isSpent) || loop.tipPassed(i, edges)) continue;
         auto corner = cornerBetween(edges, last, next);
         if (!corner && isTip && meet(edges, last, next)) corner.emplace(1, 0);  // one sheet leads past it
         if (corner) {
@@ -43,6 +44,8 @@ std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& e
                                       reaches[(i + 1) % count].from = corner->second;
             reaches[i].isLost = true;
             if (isFree) reaches[i].parted = over * its.length();
+        } else if (isSpent) {
+            reaches[i].parted = its.length();
         }
     }
     return reaches;

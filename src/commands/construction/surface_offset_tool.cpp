@@ -77,7 +77,7 @@ struct SurfaceOffsetTool::Together {
     /// that comes to lie on its original, that says nothing about the sides of those that were there before.
     void keepSides(std::span<ShellPart> parts, std::span<SurfaceInShell> surfaces, double tolerance) const {
         const bool goTogether = std::ranges::all_of(made.sides[0], [=](const ShellPiece& piece) {
-            return piece.made.surface && piece.made.deviation <= tolerance;
+            return piece.made.status == OffsetSurface::Made && piece.made.deviation <= tolerance;
         });
         for (size_t i = 0; i < members.size(); ++i) {
             SurfaceInShell& its = surfaces[members[i]];
@@ -227,11 +227,13 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
             results.made.deviation = 0;
             for (const ShellPiece* piece : pieces)
                 results.made.deviation = std::max(results.made.deviation, piece->made.deviation);
-            if (pieces.empty() ||
-                std::ranges::any_of(pieces, [](const ShellPiece* p) { return !p->made.surface; })) {
+            if (pieces.empty() || std::ranges::any_of(pieces, [](const ShellPiece* p) {
+                    return p->made.status != OffsetSurface::Made;
+                })) {
                 areAllMade = false;
                 continue;
             }
+            std::erase_if(pieces, [](const ShellPiece* p) { return !p->made.surface; });
             const auto surfaceOf = [](const ShellPiece* piece) { return piece->made.surface.get(); };
             command_fields::keepPlaces(*command(), pieces, surfaceOf, results.nodes,
                                        ShapeOrder::AlongSurfaces);

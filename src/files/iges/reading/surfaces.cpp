@@ -244,6 +244,7 @@ std::vector<SurfacePiece> Shapes::offsetPieces(const Entity& entity, const zq_su
     PiecewiseOffset how;
     how.distance = distanceOf(*offset, base, scale());
     how.tolerance = kOffsetWithin;
+    how.closesTips = false;  // the file has no more than what lies above the surface
     const auto place = placeOf(entity, scale());
     for (OffsetPiece& piece : MS_offset_pieces(base, faces, how)) {
         if (!piece.made.surface) return {};  // with a part missing it would be something else

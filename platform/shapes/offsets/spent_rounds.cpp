@@ -1,0 +1,38 @@
+#include "shapes/offsets/spent_rounds.h"
+
+#include <cmath>
+
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using qxLinear::Vector;
+
+SpentRound MS_spent_round(const zq_surface& surface, double distance) {
+    SpentRound spent;
+    for (const bool v : {false, true}) spent.across[v] = nurbs::directionOf(surface, v).form == ZQ_FORM_OPEN;
+    const nurbs::SurfaceView view(surface);
+    constexpr int kPlaces = 6;
+    constexpr double kLeft = 1e-6;
+    for (int i = 0; i < kPlaces * kPlaces && spent; ++i) {
+        const double u = (i % kPlaces + 0.5) / kPlaces, v = (i / kPlaces + 0.5) / kPlaces;
+        double d[18];
+        if (!nurbs::evaluate(view, std::lerp(surface.u.start(), surface.u.end(), u),
+                             std::lerp(surface.v.start(), surface.v.end(), v), 2, d))
+            return {};
+        const Vector ways[] = {Vector(d + 3), Vector(d + 6)};
+        Vector normal = cross(ways[0], ways[1]);
+        if (!normal.normalize()) return {};
+        const double E = ways[0].length2(), F = dot(ways[0], ways[1]), G = ways[1].length2(),
+                     area2 = E * G - F * F, L = dot(Vector(d + 9), normal), M = dot(Vector(d + 12), normal),
+                     N = dot(Vector(d + 15), normal);
+        // Of what both curvatures leave of a length of 1: the mean, and the product.
+        const double mean = 1 - distance * (E * N - 2 * F * M + G * L) / (2 * area2),
+                     product = 2 * mean - 1 + distance * distance * (L * N - M * M) / area2;
+        const double left[] = {1 - distance * L / E, 1 - distance * N / G};
+        const bool isOneTurned = product <= kLeft, areBothTurned = mean <= kLeft && product >= -kLeft;
+        // Lines across a round that ends at a mitre lean: those along it tell.
+        for (const int c : {0, 1}) spent.across[c] &= left[1 - c] > kLeft ? isOneTurned : areBothTurned;
+    }
+    return spent;
+}

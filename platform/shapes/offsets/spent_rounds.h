@@ -1,0 +1,11 @@
+// Rounds that are smaller than the distance: turned inside out, their offset has nothing left.
+#pragma once
+#include "nurbs/fwd.h"
+
+struct SpentRound {
+    bool across[2] = {};  ///< from one end of u (of v) to the other
+
+    explicit operator bool() const { return across[0] || across[1]; }
+};
+/// Everywhere, not only at a place that bends more sharply than the rest.
+SpentRound MS_spent_round(const zq_surface& surface, double distance);
