@@ -361,6 +361,89 @@ TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
         }
 }
 
+/// The sole of a rib lies in the block's top as far as that goes, and another rib crosses it there.
+TEST_F(BodiesOnAGrid, AreCutBelowARibThatReachesBeyondTheBlock) {
+    const Box tool{{40, 0, 10}, {60, 30, 20}};
+    const std::pair<Op, Box> steps[] = {{Op::Unite, {{0, 10, 30}, {80, 15, 40}}},
+                                        {Op::Unite, {{25, 0, 30}, {30, 60, 40}}},
+                                        {Op::CutOut, tool}};
+    const Box block{{0, 0, 0}, {80, 20, 30}};
+    Dag_node *whole = draw(block), *next = nullptr;
+    Shape shape = in(block), before;
+    for (const auto& [op, box] : steps) {
+        const std::vector<Dag_node*> ofWhole = faces;
+        next = draw(box);
+        meet(next, whole);
+        before = std::exchange(shape, made(shape, op, in(box)));
+        cutTo(shape, before, ofWhole), cutTo(shape, in(box), childrenOf(next), before);
+        MSG_send_update();
+        Dag_node* const both = make("both");
+        for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
+        whole = both;
+        MSG_send_update();
+    }
+    for (const double by : {0., 5., 0.}) {
+        edit([&] { moveTo(next, {0, by, 0}); });
+        expectShape(made(before, Op::CutOut, in(tool.moved({0, by, 0}))));
+    }
+}
+
+/// At first the sheet touches a round wall, or lies in a flat one. So it parts nothing there, and users hide that wall or keep it.
+TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
+    struct Case {
+        const char* name;
+        Op op;
+        double middle, radius;  ///< no radius: it is square
+    };
+    for (const Case& its :
+         {Case{"a bore beyond", Op::CutOut, 60, 10}, Case{"a boss beyond", Op::Unite, 60, 10},
+          Case{"a notch beyond", Op::CutOut, 60, 0}, Case{"a notch before", Op::CutOut, 40, 0}})
+        for (const bool isSheetFirst : {true, false}) {
+            SCOPED_TRACE(std::string(its.name) + (isSheetFirst ? ", sheet first" : ""));
+            const double low = its.op == Op::Unite ? 5 : -5;
+            const Box square{{its.middle - 10, 20, low}, {its.middle + 10, 40, 45}};
+            const Point foot(its.middle, 30, low), top(its.middle, 30, 45);
+            const Shape block = in(kBlock), tool = [=](const Point&at) {
+                const bool isRound = its.radius > 0;
+                return square(at) < 0 &&
+                       (!isRound || std::hypot(at[0] - foot[0], at[1] - foot[1]) < its.radius);
+            };
+            Dag_node *const theBlock = draw(kBlock), *theTool = nullptr;
+            if (its.radius > 0) {
+                const size_t from = faces.size();
+                const double up[] = {0, 0, 1};
+                draw(zq_srf_cyl(foot.data(), top.data(), its.radius));
+                for (const Point& end : {foot, top}) face({}, {zq_bs_cir_CrN(end.data(), its.radius, up)});
+                theTool = together("pin", from);
+            } else {
+                theTool = draw(square);
+            }
+            const Shape all = made(block, its.op, tool);
+            meet(theTool, theBlock);
+            cutTo(all, block, childrenOf(theBlock)), cutTo(all, tool, childrenOf(theTool), block);
+            MSG_send_update();
+            Dag_node* const whole = make("whole");
+            for (Dag_node* const each : {theBlock, theTool}) DAG_group_general(whole, each, true, true);
+            const std::vector<Dag_node*> ofAll = faces;
+            const double corner[] = {50, -90, -90}, along[] = {50, 150, -90}, aside[] = {50, -90, 150};
+            Dag_node* const sheet = draw(zq_srf_pln(corner, along, aside));
+            auto halving = std::make_unique<Intersect>();
+            halving->first = isSheetFirst ? sheet : whole, halving->target = isSheetFirst ? whole : sheet;
+            halving->isOnBoth = true, halving->tolerance = 1e-3;
+            install(std::move(halving), its.radius > 0 ? 0 : 1);  // in a face it tells nothing yet
+            const auto beyond = [](double x) { return [=](const Point& at) { return at[0] > x; }; };
+            const Shape left = made(all, Op::CutOut, beyond(50));
+            cutTo(left, all, ofAll), cutTo(left, beyond(50), {sheet}, all);
+            MSG_send_update();
+            for (const double by : {0., 5., 0., 25., -5., 0.}) {
+                edit([&] { moveTo(sheet, {by, 0, 0}); });
+                expectVolume(made(all, Op::CutOut, beyond(50 + by)));
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
 /// Each body is united with all before it, or cut out of them, and these are grouped. The next update has nothing to change then: earlier
 /// commands run once more, and find what they have left. So they do once a part was away.
 TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {

@@ -52,11 +52,12 @@ static int stageAlong(const Lines& own, bool hasOthers) {
 
 bool MO_cut_as_meant(const Dag_node* body, const std::vector<MetSurface>& faces,
                      const std::vector<MetSurface>& cutters, double tolerance, const DrawnCurves& drawn,
-                     const std::vector<BodyCuts::Other>& others, UncutFaces& uncut) {
+                     const std::vector<BodyCuts::Other>& others, UncutFaces& uncut, double before,
+                     bool doEnclose) {
     if (!uncut.isInsideGone) return true;
     const bool isInsideGone = *uncut.isInsideGone;
     if (!others.empty() && !isInsideGone) return true;  // what lies in any of these bodies stays
-    AmongCutters amongCutters(cutters, true, tolerance);
+    AmongCutters amongCutters(cutters, doEnclose, tolerance);
     bool areAllCut = true;
     for (const MetSurface& face : faces) {
         Dag_node* const node = face.its.node;
@@ -77,14 +78,19 @@ bool MO_cut_as_meant(const Dag_node* body, const std::vector<MetSurface>& faces,
             continue;
         }
         if (DAG_get_disp_invisible(node) && !comesOut(node, uncut)) continue;
+        const auto placeAt = [&](double u, double v) {
+            const zq_surface& its = *face.its.surface;
+            return nurbs::pointAt(its, u, v) +
+                   (face.isTurned ? -before : before) * nurbs::normalAt(its, u, v);
+        };
         const auto isPartInside = [&](const UvRegion& part, double u, double v) {
             const auto further = [&] {
                 std::vector<qxLinear::Point> places;
                 for (const auto& [atU, atV] : region_shapes::placesTowardsEdges(part, u, v))
-                    places.push_back(nurbs::pointAt(*face.its.surface, atU, atV));
+                    places.push_back(placeAt(atU, atV));
                 return places;
             };
-            return amongCutters.isPartBehind(face, nurbs::pointAt(*face.its.surface, u, v), further);
+            return amongCutters.isPartBehind(face, placeAt(u, v), further);
         };
         if (const int stage = stageAlong(own, !others.empty()); stage > 0)
             areAllCut = MO_cut_by_place(node, stage, own, isInsideGone, isPartInside) && areAllCut;

@@ -19,6 +19,7 @@
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
+#include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_records.h"
@@ -262,7 +263,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     former.isOther = side.hasCome;
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
-    MO_leave_out_touched(surfaces, side.uncut, side.drawn);
+    const bool isHalved = !areBodies && side.isGroup() && !other.doesEnclose() && !surfaces[0].isCopy();
+    MO_leave_out_touched(surfaces, side.uncut, side.drawn, isHalved && side.doesEnclose());
     std::optional<EdgesOfBody> edges;
     if (other.hasCome && !isNew) edges.emplace(side.drawn, side.sources);
     DrawnSources now;
@@ -295,7 +297,6 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         if (known.empty()) known = MO_bodies_among(surfaces, together);
         return known;
     };
-    const bool isHalved = !areBodies && side.isGroup() && !other.doesEnclose() && !surfaces[0].isCopy();
     std::vector<std::optional<bool>> sides;
     const auto sidesBeside = [&]() -> const std::vector<std::optional<bool>>& {
         if (sides.empty()) sides = sidesOfBodies(surfaces, bodiesAmong(), amongCutters);
@@ -547,7 +548,14 @@ int Intersect::run() {
     }
     const bool areBodies = isOnBoth && !plane && above.doesEnclose() && below.doesEnclose();
 
-    const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();
+    const bool isTargetHalved = below.doesEnclose(),
+               isOneOpen = isOnBoth && !plane && isTargetHalved != above.doesEnclose();
+    Side &halved = isTargetHalved ? below : above, &sheet = isTargetHalved ? above : below;
+    if (isOneOpen) halved.meant = halved.uncut.partHidden(halved.drawn);
+    const bool isHalving = isOneOpen && (isTargetHalved ? firstSheets.doOnlyPart(first.place())
+                                                        : targetSheets.doOnlyPart(target.place()));
+
+    const bool haveWalls = isOnBoth ? areBodies || isHalving : above.isGroup() && above.doesEnclose();
     FlushPairs flush;
     const bool areAllMet =
         meet(below.surfaces, above.surfaces,
@@ -561,13 +569,19 @@ int Intersect::run() {
                                 {above.surfaces, onFirst, uncutFirst, above.meant}, flush, tolerance,
                                 flushChoice);
     }
-    const bool isTargetHalved = below.doesEnclose();
-    if (isOnBoth && !plane && isTargetHalved != above.doesEnclose()) {
-        Side& halved = isTargetHalved ? below : above;
-        halved.meant = halved.uncut.partHidden(halved.drawn);
+    // Lines tell where a sheet parts the body until it lies in a face. From then on places do.
+    if (isHalving && (!flush.empty() || halved.uncut.isInsideGone)) {
+        halved.uncut.learn(halved.drawn, halved.meant);
+        // The outline of a face that it lies in is drawn by the walls beside that, and tells nothing.
+        constexpr CutPart kOutside{TrimSide::Discard, false};
+        const bool isCutAround = !flush.empty() && MO_parts_cut_off(sheet.drawn).contains(kOutside);
+        sheet.uncut.learn(sheet.drawn, isCutAround ? std::optional(kOutside) : std::nullopt);
+    }
+    const bool isHalved = isHalving && halved.uncut.isInsideGone,
+               isInFaceUncut = isHalving && !isHalved && !flush.empty();
+    if (isOneOpen)
         MO_leave_faces_to_sheet({halved.surfaces, halved.drawn, halved.uncut, halved.meant}, isTargetHalved,
                                 flush, tolerance);
-    }
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     };
@@ -599,5 +613,11 @@ int Intersect::run() {
             areOthersDone = MO_cut_as_meant(its->whole, its->surfaces, other->surfaces, tolerance, its->drawn,
                                             its->others, its->uncut) &&
                             areOthersDone;
-    return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
+    if (isHalved && isAnyMet)
+        MO_cut_as_meant(halved.whole, halved.surfaces, sheet.surfaces, tolerance, halved.drawn, halved.others,
+                        halved.uncut, 0, false);
+    if (isHalved && sheet.uncut.isInsideGone == false)  // what lies in the body closes it
+        MO_cut_as_meant(sheet.whole, sheet.surfaces, halved.surfaces, tolerance, sheet.drawn, sheet.others,
+                        sheet.uncut, (*halved.uncut.isInsideGone ? 10 : -10) * tolerance);
+    return areAllMet && !isInFaceUncut && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
 }

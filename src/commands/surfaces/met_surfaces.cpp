@@ -444,15 +444,21 @@ bool isOnlyTouched(const MetSurface& ground, bool hasNeighbours) {
 
 }  // namespace
 
-void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& uncut,
-                          const DrawnCurves& drawn) {
+void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& uncut, const DrawnCurves& drawn,
+                          bool areHalved) {
+    const auto isTouched = [&](const MetSurface& ground) {
+        return isOnlyTouched(ground, grounds.size() > 1);
+    };
+    const auto isCrossed = [&](const MetSurface& ground) {
+        return !ground.lines.empty() && !isTouched(ground);
+    };
+    const bool areAllToCut = areHalved && std::ranges::any_of(grounds, isCrossed);
     std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
     areCut.insert(uncut.outside.begin(), uncut.outside.end());
     for (const MO_Curve_on_Surface* line : drawn)
         if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
     for (MetSurface& ground : grounds)
-        if (areCut.contains(ground.its.node) && isOnlyTouched(ground, grounds.size() > 1))
-            ground.lines.clear();
+        if ((areAllToCut || areCut.contains(ground.its.node)) && isTouched(ground)) ground.lines.clear();
 }
 
 static bool isArrayCopy(const Dag_node* node) {

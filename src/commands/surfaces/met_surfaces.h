@@ -126,9 +126,10 @@ class AmongCutters {
     std::vector<std::vector<WorldFace>> m_faces;  ///< of those that somebody has asked about
 };
 
-/// A face that has gone with the others of its body, or may do so, isn't met by what only touches it.
+/// A face that has gone with the others of its body, or may do so, isn't met by what only touches it. `areHalved`: a sheet goes through the
+/// body, and all of its faces may do so.
 void MO_leave_out_touched(std::vector<MetSurface>& surfaces, const UncutFaces& uncut,
-                          const DrawnCurves& drawn);
+                          const DrawnCurves& drawn, bool areHalved);
 /// Patchworks are trimmed as one, and see to that themselves.
 std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& surfaces,
                                          AmongCutters& amongCutters, const DrawnCurves& drawn,

@@ -8,10 +8,14 @@
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/met_surfaces.h"
+#include "commands/surfaces/shapes_below.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -27,7 +31,8 @@ struct DrawnOnSide {
 struct Meeting {
     const Intersect& command;
     DrawnOnSide onBody, onOther;
-    std::optional<bool> isInsideGone;  ///< of the body
+    const UncutFaces& uncut;  ///< of the body
+    DagNodeInstance other;
 };
 
 std::vector<Meeting> otherMeetingsOf(const Dag_node* body) {
@@ -38,8 +43,9 @@ std::vector<Meeting> otherMeetingsOf(const Dag_node* body) {
         if (!its.isOnBoth || (its.first != body && its.target != body)) continue;
         const DrawnOnSide onFirst{its.onFirst, its.firstCounts, its.cutFirst},
             onTarget{its.onTarget, its.targetCounts, its.cutTarget};
-        meetings.push_back(its.first == body ? Meeting{its, onFirst, onTarget, its.uncutFirst.isInsideGone}
-                                             : Meeting{its, onTarget, onFirst, its.uncutTarget.isInsideGone});
+        meetings.push_back(its.first == body
+                               ? Meeting{its, onFirst, onTarget, its.uncutFirst, its.target.place()}
+                               : Meeting{its, onTarget, onFirst, its.uncutTarget, its.first.place()});
     }
     return meetings;
 }
@@ -82,22 +88,38 @@ static int outlineStages(Dag_node* face) {
     return stage;
 }
 
+/// It lies in a face of the other body there.
+static bool isFlushAt(const Meeting& meeting, const Dag_node* face, double u, double v) {
+    if (!meeting.uncut.isFlush(face)) return false;
+    const qxLinear::Point place = nurbs::pointAt(*MO_copy_world_surface(face), u, v);
+    return std::ranges::any_of(MO_surface_nodes_below(meeting.other), [&](const DagNodeInstance& other) {
+        const ZqOwned<zq_surface> its = MO_copy_world_surface(other.node(), other.path());
+        double at[2];
+        return zq_cls_pt_srf(its.get(), place.data(), at) == 1 &&
+               distance(place, nurbs::pointAt(*its, at[0], at[1])) < 10 * meeting.command.tolerance;
+    });
+}
+
 /// A piece that no line of the group comes to is bounded by those from below alone. Users who cut it off for the group pick it along these,
-/// on the side that they had left before. False where there is none.
-static bool leaveOutPicksForGroup(TrimReplay& replay, int stage, const std::vector<Meeting>& below) {
+/// on the side that they had left before. What lies in a face of the other body has gone with that, on whichever side. False where there is
+/// none.
+static bool leaveOutPicksForGroup(TrimReplay& replay, const Dag_node* face, int stage,
+                                  const std::vector<Meeting>& below) {
     const TrimStage* const its = MO_trim_record_stage(replay.record.get(), stage);
     if (!its || its->side != TrimSide::Discard || its->isForGood) return false;
     const auto isLeftBeside = [&](const trim_selector::Edge& edge) {
         const std::optional<bool> isInside = MO_trim_lies_inside(edge);
         const auto isAlong = [&](const Meeting& meeting) {
-            return meeting.isInsideGone == !*isInside &&
+            return meeting.uncut.isInsideGone == !*isInside &&
                    std::ranges::any_of(meeting.onBody.lines,
                                        [&](const auto& line) { return line.value == edge.curve; });
         };
         return isInside && std::ranges::any_of(below, isAlong);
     };
     const auto isForGroup = [&](const trim_selector& pick) {
-        return !pick.edges.empty() && std::ranges::all_of(pick.edges, isLeftBeside);
+        return !pick.edges.empty() && std::ranges::all_of(pick.edges, isLeftBeside) &&
+               std::ranges::none_of(below,
+                                    [&](const Meeting& its) { return isFlushAt(its, face, pick.u, pick.v); });
     };
     TrimStage before{.side = its->side, .picks = its->picks, .owner = its->owner, .gap = its->gap};
     if (std::erase_if(before.picks, isForGroup) == 0 || before.picks.empty()) return false;
@@ -112,7 +134,7 @@ void MO_give_back_for_group(const Dag_node* group, Dag_node* face) {
     const int last = DAG_get_trim_face_list(face);
     bool isAny = false;
     for (int stage = 1; stage <= last; ++stage)
-        isAny = leaveOutPicksForGroup(replay, stage, meetings) || isAny;
+        isAny = leaveOutPicksForGroup(replay, face, stage, meetings) || isAny;
     if (!isAny) return;
     replay.cutTo(last);
     replay.install();
@@ -132,7 +154,7 @@ std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* 
     const int last = *stages.rbegin();
     for (int stage = 1; stage < last; ++stage)
         if (!stages.contains(stage)) replay.replace(stage, {});
-    for (const int stage : stages) leaveOutPicksForGroup(replay, stage, meetings);
+    for (const int stage : stages) leaveOutPicksForGroup(replay, face, stage, meetings);
     replay.cutTo(last);
     return replay.share();
 }
