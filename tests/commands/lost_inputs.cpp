@@ -2,6 +2,7 @@
 #include "commands/lost_inputs.h"
 #include "application/change.h"
 #include "base/undo.h"
+#include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
@@ -327,6 +328,29 @@ TEST_F(LostLines, AreToldToWhoReadsWhatTheyWouldCut) {
     put(source, Source::Fails);
     MO_cmd_delete(source->command());
     EXPECT_EQ(MO_status_with_inputs(*reader), 0) << "what it has left is a plain curve now";
+}
+
+/// What follows two drivers isn't right with one of them alone.
+TEST_F(LostLines, AreToldToWhoReadsWhatTheyWouldDrive) {
+    for (const bool isSurface : {false, true}) {
+        SCOPED_TRACE(isSurface ? "surfaces" : "curves");
+        auto made = std::make_unique<Deform>();
+        made->targets.emplace_back(DagNodeInstance(sheet({0, 0, 1}, {10, 0, 0}, {0, 20, 0})));
+        Source* source = nullptr;
+        for (const double y : {0., 20.}) {
+            Dag_node* const driver =
+                isSurface ? sheet({0, y, 0}, {10, 0, 0}, {0, 1, 0}) : line({{0, y, 0}, {10, y, 0}});
+            if (!source) source = sourceOf(driver);
+            ASSERT_TRUE(isSurface ? made->addDriver(DagNodeInstance(driver), {})
+                                  : made->addDriver(on(driver), {}));
+        }
+        const MO_Command* const reader = readerOf(*install(std::move(made)).command());
+        for (const int state :
+             {Source::IsThere, Source::Waits, Source::IsThere, Source::Fails, Source::IsThere}) {
+            put(source, Source::State(state));
+            EXPECT_EQ(MO_status_with_inputs(*reader), state == Source::IsThere ? 0 : kLacksInput) << state;
+        }
+    }
 }
 
 /// One of them leaves the sheet, or has no room there. Who reads the other one isn't concerned.

@@ -8,6 +8,7 @@
 
 #include "base/rounding.h"
 #include "commands/deform/deform.h"
+#include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
@@ -51,6 +52,7 @@ std::vector<Point> placesOn(const zq_spline* curve, const std::vector<double>& s
 }
 
 std::vector<Point> placesOn(const DagNodeInstance& surface, const std::vector<double>& shares) {
+    if (MO_is_absent(surface.node())) return {};
     const ZqOwned<zq_surface> s = MO_copy_world_surface(surface.node(), surface.path());
     std::vector<Point> places;
     for (size_t i = 0; s && i + 1 < shares.size(); i += 2) {
