@@ -16,6 +16,7 @@
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/fillets/flanges.h"
+#include "shapes/fillets/tubes.h"
 
 namespace {
 
@@ -66,7 +67,7 @@ void tube(benchmark::State& state) {
     const auto surface = panel();
     const Joint edge = jointOnEdge(*surface, {true, false});
     SheetAlong made;
-    for (auto _ : state) made = MS_offset_tube(edge, MS_even_law(kRadius), 1, 0, {});
+    for (auto _ : state) made = MS_offset_tube({edge, MS_even_law(kRadius), {}}, {.aside = 1});
     note(state, made.surface.get());
 }
 

@@ -202,7 +202,7 @@ TEST_F(DraftedBodies, HaveTubesAlongTheirCutEdgesAlone) {
     double area = 0;
     for (Dag_node* const tube : install(std::move(made)).tubes)
         area += zq_area_srf(DAG_get_zq_surface(tube), 1e-6);
-    EXPECT_NEAR(area, 2 * M_PI * 380, 1);
+    EXPECT_NEAR(area, 2 * M_PI * (380 + 8), 1) << "outside of its edges, from corner to corner";
 }
 
 }  // namespace

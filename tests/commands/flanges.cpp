@@ -740,6 +740,42 @@ TEST_F(Flanges, TubesGoFromCornerToCornerWhereverTheirRingBegins) {
     }
 }
 
+/// In a window with square corners, and beside it. One that is as high as a tube is wide leaves them no room.
+TEST_F(Flanges, TubesMeetInCorners) {
+    constexpr double kRadius = 3;
+    const struct {
+        double aside, height;
+        int status;
+    } rows[] = {{0, 40, 0}, {1, 40, 0}, {-0.5, 40, 0}, {0, 6, TubularOffset::HasOpenCorner}, {1, 6, 0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.aside << ' ' << row.height);
+        Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        const double top = 0.2 + row.height / 100,
+                     corners[][3] = {{0.2, 0.2, 0}, {0.6, 0.2, 0}, {0.6, top, 0}, {0.2, top, 0}};
+        auto made = std::make_unique<TubularOffset>();
+        for (int i = 0; i < 4; ++i)
+            made->edges.emplace_back(MoContact(
+                DagNodeInstance(panel),
+                DAG_create_curve_on_surface(panel, zq_bs_line_2pt(corners[i], corners[(i + 1) % 4]))));
+        made->radius.add(0, kRadius), made->aside = row.aside;
+        const TubularOffset& tubes = install(std::move(made), row.status);
+        ASSERT_EQ(tubes.tubes.size(), 4u);
+        // Off the outermost place of each corner.
+        const double out = (row.aside + 1) * kRadius;
+        for (const double x : {20 - out, 60 + out})
+            for (const double y : {20 - out, 20 + row.height + out}) {
+                const double P[] = {x, y, 0};
+                const auto isThere = [&](const Output<Dag_node*>& tube) {
+                    const zq_surface& its = *DAG_get_zq_surface(tube);
+                    double uv[2];
+                    zq_cls_pt_srf(&its, P, uv);
+                    return distance(Point(WithCommands::at(its, uv[0], uv[1]).data()), Point(P)) < 0.01;
+                };
+                EXPECT_EQ(std::ranges::count_if(tubes.tubes, isThere), row.status == 0 ? 2 : 0);
+            }
+    }
+}
+
 /// Round the edge of a box: outside, inside, or only to cut both of its sides back.
 TEST_F(Flanges, TubesKeepOneSideOfTheirEdge) {
     Dag_node *const lid = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const side =

@@ -1,5 +1,5 @@
-// Sheets and tubes along a line on other surfaces: rolled edges with their flanges, and fillets onto walls. u leads away from the line, v
-// runs along it, by length.
+// Sheets along a line on other surfaces: rolled edges with their flanges, and fillets onto walls. u leads away from the line, v runs along
+// it, by length.
 #pragma once
 #include <optional>
 
@@ -51,16 +51,3 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
 std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,
                                            const zq_surface& wall, WallTask stand, const FlangeLaw& length,
                                            const FilletOptions& options);
-
-/// How a tube's circles are made.
-struct TubeSection {
-    int degree = 5, spans = 8;
-    double seam = 0;  ///< how far it is turned, in radians, from the line's upper outer side
-
-    /// How far it is off a circle of radius 1: few spans are only next to one.
-    double deviation() const;
-};
-/// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
-/// Null where the line bends more narrowly than the tube.
-SheetAlong MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                          const FlangeOptions& options, const TubeSection& section = {});

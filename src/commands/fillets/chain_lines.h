@@ -11,6 +11,7 @@
 #include "construction/contacts/contact_chain.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/flanges.h"
+#include "shapes/fillets/tubes.h"
 
 /// What a sheet of its own goes along: from corner to corner.
 struct ChainStretch {

@@ -387,7 +387,7 @@ struct TubularOffset::Made {
     FilletEnds ends;
     std::vector<Tube> tubes;
     std::vector<CurvesBelow> below;  ///< of each
-    bool areAsAsked = true;
+    bool areAsAsked = true, isWhole = true;
 };
 
 /// Along edges that join.
@@ -401,15 +401,23 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     met.insert(met.end(), others.begin(), others.end());
     // Tubes that only touch their panel end nothing.
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
-    const TubeSection section{degreeRound, spansRound, seam * kDegrees};
+    const TubeSection section{degreeRound, spansRound, seam * kDegrees, aside, isFlipped ? -above : above};
     constexpr double kMost = 2;  // gaps
     const auto widest = std::ranges::max_element(radius.samples, {}, &MO_ValueLaw::Sample::value);
     made.areAsAsked &= section.deviation() * widest->value <= kMost * tolerances.gap;
-    for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
-        SheetAlong sheet = MS_offset_tube(stretch.line, stretch.part(radii), aside,
-                                          isFlipped ? -above : above, stretch.options, section);
+    const std::vector<ChainStretch> stretches = lines.betweenCorners(tolerances, control, {&radius});
+    std::vector<TubeSide> sides;
+    for (const ChainStretch& stretch : stretches) {
+        TubeSide& side = sides.emplace_back(stretch.line, stretch.part(radii), stretch.options);
+        // Inside a panel none of its parts can tell.
+        if (side.options.side == 0) side.options.side = lines.side() < 0 ? -1 : 1;
+    }
+    std::vector<SheetAlong> sheets = MS_offset_tubes(sides, lines.chain().isClosed(), section);
+    for (size_t i = 0; i < sheets.size(); ++i) {
+        const ChainStretch& stretch = stretches[i];
+        SheetAlong& sheet = sheets[i];
         if (!sheet.surface) return false;
-        made.areAsAsked &= !sheet.isRough;
+        made.areAsAsked &= !sheet.isRough, made.isWhole &= !sheet.isOpen;
         ZqOwned<zq_surface> tube = std::move(sheet.surface);
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
@@ -460,5 +468,6 @@ int TubularOffset::run() {
     const bool isOnShell = std::ranges::any_of(met, [](Dag_node* node) { return DAG_get_zq_shell(node); });
     if (trim == EndTrim::Surfaces && (isOnShell || MO_leave_uncut(onSurfaces, tolerances)))
         return IsNotTrimmed;
+    if (!made.isWhole) return HasOpenCorner;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }

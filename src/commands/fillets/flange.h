@@ -176,7 +176,8 @@ struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<Tub
     enum Status : int {
         HasNoTube = 1,
         HasTooManySpans = 8,
-        IsNotTrimmed = 11  ///< a surface goes on beyond where the tube meets it
+        IsNotTrimmed = 11,  ///< a surface goes on beyond where the tube meets it
+        HasOpenCorner = 12  ///< two tubes don't meet there
     };
 
     template <class Io>
