@@ -7,7 +7,6 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/numbers/largest.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/fillet_fit.h"

@@ -125,7 +125,7 @@ class Tube {
     /// Where a control point of the last section gets into a plane as it goes along the line.
     std::optional<Cut> cutAt(double end, size_t i, const Point& corner, const Vector& across) const {
         constexpr int kMostSteps = 20;
-        constexpr double kThere = 1e-9, kFar = 6;  // radii
+        constexpr double kThere = 1e-5, kFar = 6;  // radii: far from the origin rounding allows no less
         const double radius = m_side.radius(end);
         double slide = 0;
         for (int step = 0; step < kMostSteps; ++step) {
