@@ -400,6 +400,20 @@ class Shell {
     const std::vector<ShellLoop>& m_loops;
 };
 
+/// Rounds may be spent on one side alone: each side is made for itself, and walls lead from the surfaces to either.
+OffsetShell inHalves(std::span<const ShellPart> parts, const ShellOffset& offset) {
+    ShellOffset how = offset;
+    how.isTwoSided = false;
+    OffsetShell both = MS_offset_shell(parts, how);
+    if (!isWhole(both, offset)) return both;
+    how.distance = -offset.distance;
+    OffsetShell other = MS_offset_shell(parts, how);
+    both.isOpen = !isWhole(other, offset);
+    both.sides[1] = std::move(other.sides[0]);
+    std::ranges::move(other.walls, std::back_inserter(both.walls));
+    return both;
+}
+
 }  // namespace
 
 /// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart
@@ -415,7 +429,11 @@ OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset&
     if (faultsOf(made) && offset.gap > offset.tolerance) tryAgain({parts, offset, offset.gap, false});
     if (faultsOf(made))
         if (Shell shell(parts, offset, offset.tolerance, true); shell.hasPlanes()) tryAgain(std::move(shell));
-    if (isAllMade(made) || offset.isTwoSided) return made;
+    if (isAllMade(made)) return made;
+    if (offset.isTwoSided) {
+        OffsetShell halves = inHalves(parts, offset);
+        return isWhole(halves, offset) ? std::move(halves) : std::move(made);
+    }
     if (Shell shell(parts, offset, offset.tolerance, false, true); shell.hasSpent())
         if (OffsetShell other = shell.run(); isWhole(other, offset)) return other;
     return made;
