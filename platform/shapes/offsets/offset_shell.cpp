@@ -104,6 +104,7 @@ class Shell {
             const double distance = side ? -m_offset.distance : m_offset.distance;
             const OffsetEdges edges = m_layout.edgesAt(distance);
             made.sides[side] = offsetSide(distance, edges, reaches[side]);
+            if (!m_offset.hasWalls && hasFreeEdge()) measureTips(made.sides[side], distance, edges);
         }
         if (m_offset.hasWalls) made.walls = MS_shell_walls(m_layout, m_offset, made.sides, reaches);
         made.isOfBody = !hasFreeEdge();
@@ -192,6 +193,17 @@ class Shell {
         }
         measureCorners(made, edges, reaches);
         return made;
+    }
+
+    /// Nothing else tells where sheets that enclose nothing have come apart.
+    void measureTips(std::vector<ShellPiece>& made, double distance, const OffsetEdges& edges) const {
+        for (size_t i = 0; i < made.size(); ++i) {
+            if (!made[i].made.surface) continue;
+            const double width =
+                MS_widest_open_tip(m_pieces[i].shape, m_layout.isTurned(i) ? -distance : distance,
+                                   m_offset.tolerance, edges.polesOf(int(i)));
+            made[i].made.deviation = std::max(made[i].made.deviation, width);
+        }
     }
 
     /// Where more than three creases end, as at the tip of an oblong pyramid, the offsets needn't meet in one point again.

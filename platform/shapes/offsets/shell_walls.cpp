@@ -66,7 +66,8 @@ class ShellWalls {
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
                 const bool isLost = m_reaches[0][i][k].isLost || (m_count > 1 && m_reaches[1][i][k].isLost);
-                if (m_loops[i].stretches[k].kind == EdgeStretch::Free && !isLost) addEdge({i, k});
+                const bool isFree = m_loops[i].stretches[k].kind == EdgeStretch::Free;
+                if ((isFree || isOpenTip({i, k})) && !isLost) addEdge({i, k});
             }
         closeCorners();
         for (const EdgeStretch& edge : m_layout.spentEdges()) closeRound(edge);
@@ -91,6 +92,19 @@ class ShellWalls {
         if (!surface) return false;
         const auto uv = m_edges[side % m_count].at(stretch, std::lerp(reach.from, reach.to, share));
         return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], surface, point) == 0;
+    }
+
+    /// Between free edges, one place of the surface has become an edge.
+    bool isOpenTip(EdgeNumber edge) const {
+        const std::vector<EdgeStretch>& all = m_loops[edge.loop].stretches;
+        const size_t count = all.size();
+        if (all[edge.stretch].kind != EdgeStretch::Pole ||
+            all[(edge.stretch + 1) % count].kind != EdgeStretch::Free ||
+            all[(edge.stretch + count - 1) % count].kind != EdgeStretch::Free)
+            return false;
+        Point from, to;
+        return pointOn(edge, 0, 0, from.data()) && pointOn(edge, 0, 1, to.data()) &&
+               distance(from, to) > m_apart;
     }
 
     void addEdge(EdgeNumber edge) {
