@@ -100,7 +100,7 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRounds) {
         if (!isMitred) rim(lifted(foot, kHigh), kRadius), uprights(foot, kHigh, kRadius);
         run();
         SurfaceOffsetTool& tool = thicken();
-        for (const double thick : {0.5, 1.5, 2., 5., 0.5}) {
+        for (const double thick : {0.5, 1.5, 2., 5., -8., 0.5}) {
             SCOPED_TRACE(testing::Message() << isMitred << " " << thick);
             change(&tool, &SurfaceOffsetTool::distance, thick);
             MSG_send_update();
@@ -113,6 +113,36 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRounds) {
             EXPECT_EQ(inner.size(), thick < kRadius ? faces.size() : 6);
         }
     }
+}
+
+/// At the rim of a tray the arcs of such rounds lead to sharp corners. On both sides at once, too.
+TEST_F(ThickHousings, HaveRimsBehindSmallRounds) {
+    constexpr double kWide = 60, kDeep = 40, kHigh = 50, kRadius = 1.5;
+    const Outline foot = rectangle(0, 0, kWide, kDeep, 0);
+    face({foot}), walls(foot, kHigh);
+    uprights(foot, kHigh, kRadius);
+    run();
+    SurfaceOffsetTool& tool = thicken();
+    const auto inside = [=](double out) {
+        const double round = std::max(0., kRadius + out);
+        return (kHigh + out) *
+               ((kWide + 2 * out) * (kDeep + 2 * out) - (4 - std::numbers::pi) * round * round);
+    };
+    for (const bool bothSides : {false, true})
+        for (const double thick : {0.5, 2., 8., 0.5}) {
+            SCOPED_TRACE(testing::Message() << bothSides << " " << thick);
+            change(&tool, &SurfaceOffsetTool::bothSides, bothSides);
+            change(&tool, &SurfaceOffsetTool::distance, thick);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, 0);
+            std::vector<Dag_node*> all = bothSides ? tool.resultsOn(1) : faces;
+            for (const std::vector<Dag_node*>& more :
+                 {tool.resultsOn(0), std::vector<Dag_node*>(tool.walls.begin(), tool.walls.end())})
+                all.insert(all.end(), more.begin(), more.end());
+            std::erase_if(all, MO_is_absent);
+            const double volume = inside(bothSides ? thick : 0) - inside(-thick);
+            EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
+        }
 }
 
 /// The rounds beside an edge that is left sharp meet at a mitre: the command that makes them trims them by then. That is no cut of users,

@@ -11,7 +11,9 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
+#include "shapes/offsets/offset_pieces.h"
 #include "shapes/offsets/offset_shell.h"
+#include "shapes/regions/face_split.h"
 #include "shapes/regions/planar_face.h"
 #include "shapes/sweeps/revolve.h"
 
@@ -184,6 +186,33 @@ TEST(OffsetPoles, CloseThickSheetsBeyondTheirTip) {
         const double area = angle / 2 * 0.6 * kSlant * kSlant;
         EXPECT_NEAR(zq_area_srf(made.sides[0][0].made.surface.get(), 1e-6), area, 1e-4 * area) << quarters;
     }
+}
+
+/// Single surfaces tell of a tip that has come apart. One that trims have taken away doesn't count.
+TEST(OffsetPoles, TellWhereTheyAreMissing) {
+    for (const double stretched : {1., 1.1, 3.})
+        for (const bool isCut : {false, true}) {
+            const Surface cone = turned({{0, 0}, {30, 40}}, 1, 2 * M_PI);
+            for (int i = 0; i < cone->u.cvCount(); ++i)
+                for (int j = 0; j < cone->v.cvCount(); ++j) cone->cv(i, j)[0] *= stretched;
+            ZqOwnedFaces faces(isCut ? zq_face_srf(cone.get()) : nullptr);
+            if (isCut) {
+                faces->outer = zq_bld_srf_bnd(cone.get(), 0), faces->outer->face = faces.get();
+                const double middle = (cone->u.start() + cone->u.end()) / 2;
+                MO_face_split_along_line(faces.get(), 1, middle);
+                zq_face* below = nullptr;
+                zq_for_ring(faces.get(), [&](const zq_face* face) {
+                    if (zq_box(face->outer)->min[0] > middle - 1e-6) below = zq_face_copy(face);
+                });
+                faces.reset(below);
+            }
+            PiecewiseOffset how;
+            how.distance = -2;
+            const std::vector<OffsetPiece> made = MS_offset_pieces(*cone, faces.get(), how);
+            ASSERT_EQ(made.size(), 1);
+            ASSERT_TRUE(made[0].made.surface);
+            EXPECT_EQ(made[0].made.deviation > 1, stretched == 3 && !isCut) << stretched << " " << isCut;
+        }
 }
 
 /// Each side of the pyramid was drawn with two corners in its tip.

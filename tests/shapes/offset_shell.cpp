@@ -388,25 +388,41 @@ TEST(OffsetShell, TellsWhereItStaysOpen) {
     }
 }
 
-/// The offset of a tip has a hole there, where its lines don't come together again.
+/// The offset of a tip has a hole there, where its lines come together nowhere near. That of a fan is an edge, which gets a wall.
 TEST(OffsetShell, TellsOfHolesAtTips) {
     const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
-    const auto isOpen = [](Surface surface) {
-        Body body{"", 2, {}, {}};
-        body.add(std::move(surface));
-        bool isAny = false;
+    const auto cone = [&](double radius, double stretched = 1) {
+        Surface made(zq_srf_cne(foot, top, 30, radius));
+        for (int i = 0; i < made->u.cvCount(); ++i)
+            for (int j = 0; j < made->v.cvCount(); ++j) made->cv(i, j)[0] *= stretched;
+        return made;
+    };
+    const struct {
+        const char* name;
+        Surface surface;
+        bool isOpen, isOpenWithWalls;
+    } tips[] = {{"fan", sheet([](double u, double v) {
+                     return Point(60 * v * (u - 0.5), 80 * v, 80 * v * u * (1 - u));
+                 }),
+                 true, false},
+                {"cone", cone(0), false, false},
+                {"oblong", cone(0, 1.1), false, false},
+                {"flattened", cone(0, 3), true, true},
+                {"stump", cone(10), false, false},
+                {"ball", Surface(zq_srf_sph(foot, 30)), false, false}};
+    for (const auto& [name, surface, isOpen, isOpenWithWalls] : tips) {
+        const ShellPart part{surface.get()};
+        bool isAny = false, isAnyWithWalls = false;
         for (const double distance : {2., -2.}) {  // inwards there is none of a fan
             ShellOffset how;
-            how.distance = distance, how.hasWalls = true;
-            isAny |= MS_offset_shell(body.parts(), how).isOpen;
+            how.distance = distance;
+            isAny |= MS_offset_shell({&part, 1}, how).sides[0][0].made.deviation > 1;
+            how.hasWalls = true;
+            isAnyWithWalls |= MS_offset_shell({&part, 1}, how).isOpen;
         }
-        return isAny;
-    };
-    EXPECT_TRUE(isOpen(
-        sheet([](double u, double v) { return Point(60 * v * (u - 0.5), 80 * v, 80 * v * u * (1 - u)); })));
-    EXPECT_FALSE(isOpen(Surface(zq_srf_cne(foot, top, 30, 0))));
-    EXPECT_FALSE(isOpen(Surface(zq_srf_cne(foot, top, 30, 10))));
-    EXPECT_FALSE(isOpen(Surface(zq_srf_sph(foot, 30))));
+        EXPECT_EQ(isAny, isOpen) << name;
+        EXPECT_EQ(isAnyWithWalls, isOpenWithWalls) << name;
+    }
 }
 
 /// No edge is open where walls that bulge or lean towards each other leave less room than they take. Nor is one of a closed body.

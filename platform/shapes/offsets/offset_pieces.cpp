@@ -134,6 +134,9 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
         OffsetSurface its;
         its.status = OffsetSurface::Folded;
         if (piece.surface) its = MS_offset_surface_fit(*piece.surface, offset, poles);
+        if (its.surface && offset.closesTips)
+            its.deviation =
+                std::max(its.deviation, MS_widest_open_tip(whole, offset.distance, offset.tolerance, poles));
         made.push_back({std::move(its), std::move(piece.faces)});
     }
     return made;

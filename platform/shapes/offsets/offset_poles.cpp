@@ -46,29 +46,43 @@ class Rings {
         double at;
         Point place;
     };
-    /// Behind a pole that opens, the offset goes straight on to where its lines come together again. None where that is nowhere, or far off.
+    /// Behind a pole that opens, the offset goes straight on to where its lines come together again, or nearest if they lead all round. None
+    /// where that is nowhere, or far off.
     std::optional<Tip> tipBeyond(double pole, double end, double near) const {
         constexpr double kStep = 1e-3, kFarthest = 10;  // distances: so sheets at an angle have it, too
         const double step = kStep * (end - pole);
-        const auto at = [&](double share, Vector& way) -> std::optional<Point> {
+        std::array<Point, kPlaces + 1> places;
+        std::array<Vector, kPlaces + 1> ways;
+        Vector middle, way;
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double share = double(i) / kPlaces;
             const auto here = offsetAt(pole, share), next = offsetAt(pole + step, share),
                        after = offsetAt(pole + 2 * step, share);
-            if (here && next && after) way = (4 * (*next - *here) - (*after - *here)) / (2 * step);
-            return here && next && after ? here : std::nullopt;
-        };
-        Vector way, otherWay;
-        const auto first = at(kFirst, way), second = at(kSecond, otherWay);
-        if (!first || !second) return {};
-        const Vector grows = otherWay - way;
-        const double by = -dot(*second - *first, grows) / grows.length2();
-        const bool isBeyond =
-            by * (end - pole) < 0 && std::abs(by) * way.length() <= kFarthest * std::abs(m_distance);
-        const double spread = spreadOf([&](double share) {
-            Vector its;
-            const auto place = at(share, its);
-            return place ? std::optional(*place + by * its) : place;
-        });
-        return isBeyond && spread <= near ? std::optional(Tip{pole + by, *first + by * way}) : std::nullopt;
+            if (!here || !next || !after) return {};
+            places[i] = *here, ways[i] = (4 * (*next - *here) - (*after - *here)) / (2 * step);
+            middle += Vector(*here) / (kPlaces + 1), way += ways[i] / (kPlaces + 1);
+        }
+        double grown = 0, grows = 0;
+        for (int i = 0; i <= kPlaces; ++i) {
+            grown += dot(Vector(places[i]) - middle, ways[i] - way);
+            grows += (ways[i] - way).length2();
+        }
+        const double by = -grown / grows, length = std::abs(by) * ways[0].length();
+        if (!(by * (end - pole) < 0) || length > kFarthest * std::abs(m_distance)) return {};
+        const Vector tip = middle + by * way;
+        double apart = 0;
+        bool areInOrder = leadAllRound(std::midpoint(pole, end));
+        constexpr double kOnTheWay = 2. / 3;  // from there on they bend towards the tip
+        for (int i = 0; i < kPlaces; ++i) {
+            apart = std::max(apart, distance(places[i + 1] + by * ways[i + 1], places[0] + by * ways[0]));
+            const auto turn = [&](double share, const Vector& centre) {
+                const auto out = [&](int k) { return Vector(places[k]) + share * by * ways[k] - centre; };
+                return dot(cross(out(i), out(i + 1)), way);
+            };
+            areInOrder &= turn(0, middle) * turn(kOnTheWay, tip) > 0;
+        }
+        if (apart > near && !areInOrder) return {};
+        return Tip{pole + by, Point(tip.data())};
     }
     std::optional<Tip> tipAt(double line) const {
         const auto place = offsetAt(line, kFirst);
@@ -82,8 +96,10 @@ class Rings {
     }
 
  private:
+    static constexpr int kPlaces = 17;                  ///< seldom as many as there are spans
     static constexpr double kFirst = 0, kSecond = 0.4;  ///< of the ring: nowhere the same, even if it closes
 
+    bool leadAllRound(double at) const { return distance(placeAt(at, 0), placeAt(at, 1)) <= ZQ_tol_dist; }
     std::pair<double, double> uvAt(double at, double share) const {
         const Direction& round = nurbs::directionOf(m_surface, !m_inV);
         const double t = std::lerp(round.start(), round.end(), share);
@@ -105,7 +121,6 @@ class Rings {
     template <class At>
     static double spreadOf(const At& at) {
         const std::optional<Point> first = at(0);
-        constexpr int kPlaces = 17;  // seldom as many as there are spans
         double most = 0;
         for (int i = 1; i <= kPlaces; ++i) {
             const std::optional<Point> next = at(double(i) / kPlaces);
@@ -153,8 +168,12 @@ std::optional<double> lineWithRoom(const Rings& rings, double line, double end, 
 }  // namespace
 
 /// Turns without weights are only nearly round, and so are their offsets.
-std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distance, double tolerance) {
+static double roundWithin(double distance, double tolerance) {
     constexpr double kRound = 0.05;
+    return std::max(tolerance, kRound * std::abs(distance));
+}
+
+std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distance, double tolerance) {
     std::vector<OffsetPole> poles;
     for (const bool inV : {false, true}) {
         const Direction& d = nurbs::directionOf(surface, inV);
@@ -162,7 +181,7 @@ std::vector<OffsetPole> MS_offset_poles(const zq_surface& surface, double distan
         const Rings rings(surface, inV, distance);
         for (const auto& [pole, end] : {std::pair(d.start(), d.end()), {d.end(), d.start()}}) {
             if (rings.spread(pole) > ZQ_tol_dist) continue;
-            const double near = std::max(tolerance, kRound * std::abs(distance));
+            const double near = roundWithin(distance, tolerance);
             const auto line = lineWithoutWidth(rings, pole, end, tolerance);
             const double spread = line ? rings.spreadOnOffset(*line) : HUGE_VAL;
             const auto room = spread <= near ? lineWithRoom(rings, *line, end, spread) : std::nullopt;
@@ -255,4 +274,30 @@ void MS_lead_to_tips(zq_face* faces, std::vector<OffsetPole>& poles) {
         for (const auto& [edge, ends] : round) leadToTip(*edge, ends, pole);
         return round.empty();
     });
+}
+
+double MS_widest_open_tip(const SurfacePiece& piece, double distance, double tolerance,
+                          std::span<const OffsetPole> poles) {
+    double widest = 0;
+    for (const bool inV : {false, true}) {
+        const Direction& d = nurbs::directionOf(*piece.surface, inV);
+        if (d.form == ZQ_FORM_PERIODIC) continue;
+        const Rings rings(*piece.surface, inV, distance);
+        for (const bool atEnd : {false, true}) {
+            const double pole = atEnd ? d.end() : d.start();
+            const bool isClosed = std::ranges::any_of(
+                poles, [=](const OffsetPole& its) { return its.inV == inV && its.atEnd == atEnd; });
+            if (isClosed || rings.spread(pole) > ZQ_tol_dist) continue;
+            bool isThere = !piece.faces;
+            zq_for_ring_edges(piece.faces.get(), [&](zq_tedge* edge) {
+                const auto ends = endsOf(*edge);
+                isThere |= ends && std::abs(ends->from[inV] - pole) <= ZQ_tol_knot &&
+                           std::abs(ends->to[inV] - pole) <= ZQ_tol_knot;
+            });
+            const double width = isThere ? rings.spreadOnOffset(pole) : 0;
+            if (std::isfinite(width) && width > roundWithin(distance, tolerance))
+                widest = std::max(widest, width);
+        }
+    }
+    return widest;
 }

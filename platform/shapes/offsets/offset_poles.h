@@ -15,3 +15,7 @@ SurfacePiece MS_between_poles(const zq_surface& surface, const zq_face* faces,
 
 /// Edges that lead round one of these poles go on to where the offset's lies beyond it. Poles whose place trims have taken away are dropped.
 void MS_lead_to_tips(zq_face* faces, std::vector<OffsetPole>& poles);
+
+/// How far the offset comes apart at a tip that has none of these poles. 0 where all are closed, or trimmed away.
+double MS_widest_open_tip(const SurfacePiece& piece, double distance, double tolerance,
+                          std::span<const OffsetPole> poles);

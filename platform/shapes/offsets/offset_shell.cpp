@@ -104,6 +104,7 @@ class Shell {
             const double distance = side ? -m_offset.distance : m_offset.distance;
             const OffsetEdges edges = m_layout.edgesAt(distance);
             made.sides[side] = offsetSide(distance, edges, reaches[side]);
+            if (!m_offset.hasWalls && hasFreeEdge()) measureTips(made.sides[side], distance, edges);
         }
         if (m_offset.hasWalls) made.walls = MS_shell_walls(m_layout, m_offset, made.sides, reaches);
         made.isOfBody = !hasFreeEdge();
@@ -192,6 +193,17 @@ class Shell {
         }
         measureCorners(made, edges, reaches);
         return made;
+    }
+
+    /// Nothing else tells where sheets that enclose nothing have come apart.
+    void measureTips(std::vector<ShellPiece>& made, double distance, const OffsetEdges& edges) const {
+        for (size_t i = 0; i < made.size(); ++i) {
+            if (!made[i].made.surface) continue;
+            const double width =
+                MS_widest_open_tip(m_pieces[i].shape, m_layout.isTurned(i) ? -distance : distance,
+                                   m_offset.tolerance, edges.polesOf(int(i)));
+            made[i].made.deviation = std::max(made[i].made.deviation, width);
+        }
     }
 
     /// Where more than three creases end, as at the tip of an oblong pyramid, the offsets needn't meet in one point again.
@@ -400,6 +412,20 @@ class Shell {
     const std::vector<ShellLoop>& m_loops;
 };
 
+/// Rounds may be spent on one side alone: each side is made for itself, and walls lead from the surfaces to either.
+OffsetShell inHalves(std::span<const ShellPart> parts, const ShellOffset& offset) {
+    ShellOffset how = offset;
+    how.isTwoSided = false;
+    OffsetShell both = MS_offset_shell(parts, how);
+    if (!isWhole(both, offset)) return both;
+    how.distance = -offset.distance;
+    OffsetShell other = MS_offset_shell(parts, how);
+    both.isOpen = !isWhole(other, offset);
+    both.sides[1] = std::move(other.sides[0]);
+    std::ranges::move(other.walls, std::back_inserter(both.walls));
+    return both;
+}
+
 }  // namespace
 
 /// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart
@@ -415,7 +441,11 @@ OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset&
     if (faultsOf(made) && offset.gap > offset.tolerance) tryAgain({parts, offset, offset.gap, false});
     if (faultsOf(made))
         if (Shell shell(parts, offset, offset.tolerance, true); shell.hasPlanes()) tryAgain(std::move(shell));
-    if (isAllMade(made) || offset.isTwoSided) return made;
+    if (isAllMade(made)) return made;
+    if (offset.isTwoSided) {
+        OffsetShell halves = inHalves(parts, offset);
+        return isWhole(halves, offset) ? std::move(halves) : std::move(made);
+    }
     if (Shell shell(parts, offset, offset.tolerance, false, true); shell.hasSpent())
         if (OffsetShell other = shell.run(); isWhole(other, offset)) return other;
     return made;

@@ -188,11 +188,15 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         across.toCorner = (m_distance - turn * height) / left * a + (height - turn * m_distance) / left * b;
     }
 
-    // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
+    // Feet go as far as on the surface or on its offset, whichever is longer: on the other a step would lead round the whole bend.
     const auto step = [&](int piece, Uv& uv, Foot& foot, const Vector& tangent) {
-        Foot onFace = foot;
-        onFace.du -= m_distance * foot.normalU, onFace.dv -= m_distance * foot.normalV;
-        return go(piece, uv, onFace.along(tangent), foot);
+        Foot longer = foot;
+        const auto lengthen = [&](Vector& way, const Vector& normalBy) {
+            if (const Vector onFace = way - m_distance * normalBy; onFace.length2() > way.length2())
+                way = onFace;
+        };
+        lengthen(longer.du, foot.normalU), lengthen(longer.dv, foot.normalV);
+        return go(piece, uv, longer.along(tangent), foot);
     };
     constexpr int kLegsFromTip = 8;
     const int legs = on == end ? 1 : kLegsFromTip;

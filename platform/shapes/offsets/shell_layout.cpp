@@ -148,7 +148,7 @@ ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& of
 
 void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets) {
     constexpr double kRedrawn = 0.1;  // of the tolerance: trims, where the surface stands still
-    m_pieces.clear(), m_isTurned.clear(), m_loops.clear();
+    m_pieces.clear(), m_isTurned.clear(), m_loops.clear(), m_spentEdges.clear();
     for (size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].surface || !nurbs::isSound(parts[i].surface) || parts[i].surface->dim != 3) continue;
         const ZqOwned<zq_surface> ring = parts[i].faces ? nullptr : MS_steady_ring(*parts[i].surface);
@@ -176,13 +176,17 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<cha
 
 namespace {
 
+bool isFreeEdge(const EdgeStretch& stretch) {
+    return stretch.kind == EdgeStretch::Free && stretch.other < 0;
+}
+
 /// Trims leave tiny edges where their lines come together. Between edges that have neighbours nothing is open there.
 void dropCrumbs(ShellLoop& loop, double gap) {
     const std::vector<EdgeStretch>& all = loop.stretches;
     std::vector<char> isCrumb;
     for (size_t i = 0; i < all.size(); ++i) {
         const auto isFree = [&](size_t k) { return all[k % all.size()].kind == EdgeStretch::Free; };
-        isCrumb.push_back(isFree(i) && all[i].other < 0 && !isFree(i + 1) && !isFree(i + all.size() - 1) &&
+        isCrumb.push_back(isFreeEdge(all[i]) && !isFree(i + 1) && !isFree(i + all.size() - 1) &&
                           all[i].length() <= gap);
     }
     size_t number = 0;
@@ -276,13 +280,16 @@ void ShellLayout::findStretches() {
         }
     if (hasSpent()) leadOverRounds(sides, pieceAt);
     for (size_t i = 0; i < m_pieces.size(); ++i)
-        zq_for_ring(isSpent(i) ? nullptr : m_pieces[i].faces.get(), [&](const zq_face* face) {
+        zq_for_ring(m_pieces[i].faces.get(), [&](const zq_face* face) {
             zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
                 ShellLoop loop{static_cast<int>(i), {}};
                 zq_for_ring(boundary->first,
                             [&](const zq_tedge* edge) { addStretches(*edge, sides[edge], pieceAt, loop); });
                 dropCrumbs(loop, m_offset.gap);
-                m_loops.push_back(std::move(loop));
+                if (isSpent(i))
+                    std::ranges::copy_if(loop.stretches, std::back_inserter(m_spentEdges), isFreeEdge);
+                else
+                    m_loops.push_back(std::move(loop));
             });
         });
 }

@@ -71,6 +71,8 @@ class ShellLayout {
     /// Nothing is left of it at the distance.
     bool isSpent(size_t piece) const { return bool(m_spent[piece]); }
     bool hasSpent() const;
+    /// The free edges of those.
+    const std::vector<EdgeStretch>& spentEdges() const { return m_spentEdges; }
     /// By this all of it has been moved to the origin.
     const qxLinear::Vector& away() const { return m_away; }
     OffsetEdges edgesAt(double distance) const;
@@ -102,5 +104,6 @@ class ShellLayout {
     std::vector<ShellGround> m_pieces;
     std::vector<char> m_isTurned;
     std::vector<SpentRound> m_spent;
+    std::vector<EdgeStretch> m_spentEdges;
     std::vector<ShellLoop> m_loops;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -65,9 +66,11 @@ class ShellWalls {
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
                 const bool isLost = m_reaches[0][i][k].isLost || (m_count > 1 && m_reaches[1][i][k].isLost);
-                if (m_loops[i].stretches[k].kind == EdgeStretch::Free && !isLost) addEdge({i, k});
+                const bool isFree = m_loops[i].stretches[k].kind == EdgeStretch::Free;
+                if ((isFree || isOpenTip({i, k})) && !isLost) addEdge({i, k});
             }
         closeCorners();
+        for (const EdgeStretch& edge : m_layout.spentEdges()) closeRound(edge);
         std::vector<ZqOwned<zq_surface>> made;
         for (const Wall& wall : m_walls)
             if (ZqOwned<zq_surface> its = wallAlong(wall)) made.push_back(std::move(its));
@@ -89,6 +92,19 @@ class ShellWalls {
         if (!surface) return false;
         const auto uv = m_edges[side % m_count].at(stretch, std::lerp(reach.from, reach.to, share));
         return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], surface, point) == 0;
+    }
+
+    /// Between free edges, one place of the surface has become an edge.
+    bool isOpenTip(EdgeNumber edge) const {
+        const std::vector<EdgeStretch>& all = m_loops[edge.loop].stretches;
+        const size_t count = all.size();
+        if (all[edge.stretch].kind != EdgeStretch::Pole ||
+            all[(edge.stretch + 1) % count].kind != EdgeStretch::Free ||
+            all[(edge.stretch + count - 1) % count].kind != EdgeStretch::Free)
+            return false;
+        Point from, to;
+        return pointOn(edge, 0, 0, from.data()) && pointOn(edge, 0, 1, to.data()) &&
+               distance(from, to) > m_apart;
     }
 
     void addEdge(EdgeNumber edge) {
@@ -262,29 +278,56 @@ class ShellWalls {
         return {};
     }
 
+    /// The free edge of a round that is spent leads to the one point where the walls on both sides of it meet.
+    void closeRound(const EdgeStretch& edge) {
+        const WallEnd* ends[2] = {};
+        for (const int i : {0, 1}) {
+            double uv[2];
+            Point corner;
+            if (!edge.curve.at(i ? edge.to : edge.from, uv, corner.data())) return;
+            const auto end = std::ranges::find_if(
+                m_ends, [&](const WallEnd& its) { return distance(its.corner, corner) <= m_offset.gap; });
+            if (end == m_ends.end()) return;
+            ends[i] = &*end;
+        }
+        if (distance(ends[0]->at[0], ends[1]->at[0]) > m_apart) return;
+        const auto at = [&](double t, double* points) {
+            double uv[2];
+            std::copy_n(ends[0]->at[0].data(), 3, points + 3);
+            return edge.curve.at(std::lerp(edge.from, edge.to, t), uv, points);
+        };
+        const ZqOwned<zq_spline> line = lineAlong(edge);
+        if (ZqOwned<zq_surface> wall = wallThrough(at, line.get(), {})) m_narrow.push_back(std::move(wall));
+    }
+
     // ---- Walls
+
+    /// Through straight sections. `joints`: where their way may bend.
+    ZqOwned<zq_surface> wallThrough(std::function<bool(double t, double* points)> at, const zq_spline* rail,
+                                    std::vector<double> joints) const {
+        const ZqOwned<zq_spline> section(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
+        Sections sections{
+            .section = *section, .at = std::move(at), .rail = rail, .joints = std::move(joints)};
+        sections.leavesJointsExactly = true;  // a ball that rounds the wall's edge would rest on a crease
+        const double near = m_offset.tolerance / 2;  // the offset's own edge is off its surface, too
+        return fitSections(sections, {.gap = near}).surface;
+    }
 
     ZqOwned<zq_surface> wallAlong(const Wall& wall) const {
         const EdgeStretch& stretch = stretchOf(wall.edge);
-        const ZqOwned<zq_spline> section(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
         const auto at = [&](int side, double t, double* point) {
             return pointOn(wall.edge, side, std::lerp(wall.from[side], wall.to[side], t), point);
         };
-        Sections sections{.section = *section, .at = [&](double t, double* points) {
-                              return at(1, t, points) && at(0, t, points + 3);
-                          }};
-        sections.leavesJointsExactly = true;  // a ball that rounds the wall's edge would rest on a crease
         const ZqOwned<zq_spline> line = wall.isWhole() ? lineAlong(stretch) : nullptr;
-        sections.rail = line.get();
+        std::vector<double> joints;
         for (const double share : breaksOf(stretch, {}))
             for (const int side : {0, 1}) {
                 const double t = (share - wall.from[side]) / (wall.to[side] - wall.from[side]);
-                if (t > 0 && t < 1 && std::ranges::find(sections.joints, t) == sections.joints.end())
-                    sections.joints.push_back(t);
+                if (t > 0 && t < 1 && std::ranges::find(joints, t) == joints.end()) joints.push_back(t);
             }
-        std::ranges::sort(sections.joints);
-        const double near = m_offset.tolerance / 2;  // the offset's own edge is off its surface, too
-        return fitSections(sections, {.gap = near}).surface;
+        std::ranges::sort(joints);
+        return wallThrough([&](double t, double* points) { return at(1, t, points) && at(0, t, points + 3); },
+                           line.get(), std::move(joints));
     }
 
     /// The surface's own line, over 0 to 1, where the stretch runs along one. Null elsewhere.
