@@ -361,30 +361,66 @@ TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
         }
 }
 
-/// The sole of a rib lies in the block's top as far as that goes, and another rib crosses it there.
-TEST_F(BodiesOnAGrid, AreCutBelowARibThatReachesBeyondTheBlock) {
-    const Box tool{{40, 0, 10}, {60, 30, 20}};
-    const std::pair<Op, Box> steps[] = {{Op::Unite, {{0, 10, 30}, {80, 15, 40}}},
-                                        {Op::Unite, {{25, 0, 30}, {30, 60, 40}}},
-                                        {Op::CutOut, tool}};
-    const Box block{{0, 0, 0}, {80, 20, 30}};
-    Dag_node *whole = draw(block), *next = nullptr;
-    Shape shape = in(block), before;
-    for (const auto& [op, box] : steps) {
-        const std::vector<Dag_node*> ofWhole = faces;
-        next = draw(box);
-        meet(next, whole);
-        before = std::exchange(shape, made(shape, op, in(box)));
-        cutTo(shape, before, ofWhole), cutTo(shape, in(box), childrenOf(next), before);
-        MSG_send_update();
-        Dag_node* const both = make("both");
-        for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
-        whole = both;
-        MSG_send_update();
-    }
-    for (const double by : {0., 5., 0.}) {
-        edit([&] { moveTo(next, {0, by, 0}); });
-        expectShape(made(before, Op::CutOut, in(tool.moved({0, by, 0}))));
+/// Each box is united with all before it, or cut out of them, and these are grouped. One of them is moved along an axis later.
+TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
+    struct Step {
+        Op op;
+        Box box;
+    };
+    struct Case {
+        const char* name;
+        Box block;
+        std::vector<Step> steps;
+        size_t moved;
+        int axis;
+        std::vector<double> way;
+    };
+    for (const Case& its :
+         {Case{"below a rib whose sole reaches beyond the block, and that another one crosses",
+               {{0, 0, 0}, {80, 20, 30}},
+               {{Op::Unite, {{0, 10, 30}, {80, 15, 40}}},
+                {Op::Unite, {{25, 0, 30}, {30, 60, 40}}},
+                {Op::CutOut, {{40, 0, 10}, {60, 30, 20}}}},
+               2,
+               1,
+               {0, 5, 0}},
+          Case{"a notch, until all that it leaves of a wall lies in the next box, and back past where it was",
+               {{30, 30, 30}, {75, 60, 45}},
+               {{Op::CutOut, {{35, 30, 25}, {60, 60, 60}}}, {Op::Unite, {{30, 35, 20}, {60, 70, 50}}}},
+               0,
+               0,
+               {5, 15, 5, 0, -15, 0}}}) {
+        SCOPED_TRACE(its.name);
+        std::vector<Step> steps = its.steps;
+        const auto shapeUpTo = [&](size_t count) {
+            Shape shape = in(its.block);
+            for (size_t i = 0; i < count; ++i) shape = made(shape, steps[i].op, in(steps[i].box));
+            return shape;
+        };
+        Dag_node *whole = draw(its.block), *moved = nullptr;
+        for (size_t i = 0; i < steps.size(); ++i) {
+            const std::vector<Dag_node*> ofWhole = faces;
+            Dag_node* const next = draw(steps[i].box);
+            if (i == its.moved) moved = next;
+            meet(next, whole);
+            const Shape before = shapeUpTo(i), shape = shapeUpTo(i + 1);
+            cutTo(shape, before, ofWhole), cutTo(shape, in(steps[i].box), childrenOf(next), before);
+            MSG_send_update();
+            Dag_node* const both = make("both");
+            for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
+            whole = both;
+            MSG_send_update();
+        }
+        for (const double by : its.way) {
+            SCOPED_TRACE(by);
+            Point place;
+            place[its.axis] = by;
+            edit([&] { moveTo(moved, place); });
+            steps[its.moved].box = its.steps[its.moved].box.moved(place);
+            expectShape(shapeUpTo(steps.size()));
+        }
+        TearDown(), SetUp();
+        faces.clear();
     }
 }
 

@@ -53,8 +53,9 @@ int lastStageAlong(const Dag_node* face, int stage, const Lines& own) {
 
 void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isInsideGone, bool isInside) {
     const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(face), stage);
+    // A piece that only borders and earlier cuts bounded knows none of the lines, and wouldn't follow them.
     const auto isAsMeant = [=](const trim_selector& pick) {
-        return std::ranges::all_of(pick.edges, [=](const trim_selector::Edge& edge) {
+        return !pick.edges.empty() && std::ranges::all_of(pick.edges, [=](const trim_selector::Edge& edge) {
             return MO_trim_lies_inside(edge) == isInsideGone;
         });
     };
@@ -109,6 +110,7 @@ bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideG
         wish.curves = lines;
     const bool isThere = stage <= DAG_get_trim_face_list(face);
     if (replaceTrimStages(face, stage, isThere ? 1 : 0, {&wish, 1}) != TrimStatus::Done) return false;
-    for (MO_Curve_on_Surface* const line : lines) line->flags |= COS_USERS_TRIM;
+    for (MO_Curve_on_Surface* const line : lines)
+        if (MO_cos_is_trim_boundary(line)) line->flags |= COS_USERS_TRIM;
     return true;
 }
