@@ -1,5 +1,6 @@
 #include "references/links.h"
 
+#include <algorithm>
 #include <string>
 
 #include "packets/packets.h"
@@ -32,6 +33,13 @@ RefObject* REF_read_link(ioReadContext& io) {
     for (index = 0; index < contents->numObjects(); ++index)
         if (contents->name(index) == name) return file->object(index);
     return nullptr;
+}
+
+bool REF_is_renewed(const RefObject& object) {
+    const RefUniverse* const universe = RefUniverse::find(VO_getUniverse());
+    return universe && std::ranges::any_of(universe->renewed, [&](const RefRenewed& its) {
+               return its.source == object.file->source;
+           });
 }
 
 }  // namespace qxDMD

@@ -12,5 +12,7 @@ class RefObject;
 void REF_write_link(ioWriteContext& io, const RefObject* object);
 /// Null where the object isn't there any more, or its data aren't.
 RefObject* REF_read_link(ioReadContext& io);
+/// While a scene is read: the object's own one has changed since that was stored, and it may have another shape.
+bool REF_is_renewed(const RefObject& object);
 
 }  // namespace qxDMD

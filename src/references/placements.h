@@ -327,7 +327,7 @@ class RefUniverse : public PerUniverseManager {
     // By their numbers in the file that is being written, and in the one that was read: see links.h.
     std::unordered_map<const RefFile*, int32_t> numbers;
     std::vector<RefFile*> numbered;  ///< null for those that have gone
-    /// Of data that were made anew: bookmarks name them, and are read later.
+    /// Data that were made anew: commands and bookmarks name them, and are read later.
     std::vector<RefRenewed> renewed;
     /// What users have to hear of when the scene joins theirs: message codes, with the file's name.
     std::vector<std::pair<int32_t, std::string>> problems;

@@ -2,6 +2,7 @@
 #include "../scene/scene.h"
 #include "commands/commands.h"
 #include "commands/editors/analyses.h"
+#include "commands/history.h"
 #include "commands/surfaces/cross_sections.h"
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
@@ -116,6 +117,47 @@ TEST_F(ReferencesInUse, LeaveTheirSectionsWhenTheirDataAreGone) {
         MSG_send_update();
         EXPECT_NE(command->object->validate(), 0);
     }
+}
+
+TEST_F(ReferencesInUse, AreUsedAsTheyAreNow) {
+    const auto storePart = [&](double width, bool hasOther) {
+        VO_Universe* part = VO_createUniverse_nostage();
+        VO_setUniverse(part);
+        zq_surface* const now = newPlate();
+        now->cv(1, 0)[0] = now->cv(1, 1)[0] = width;
+        show(DAG_new_surface_node(now, "plate"));
+        if (hasOther) show(DAG_new_surface_node(newPlate(), "other"));
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true));
+        VO_setUniverse(scene);
+        VO_freeUniverse(&part, false);
+    };
+    storePart(4, true);
+    storeAndRead();
+    auto made = std::make_unique<CrossSections>();
+    made->objects = {file->object(0), file->object(1)};
+    made->rows = {{1, 1, 1, 1}};
+    install(std::move(made));
+    ASSERT_TRUE(DISP_add_to_list(
+        DISP_create_ref_point(file->object(file->object(0)->name() == "plate" ? 0 : 1), {4, 3, 0})));
+    const auto expectSections = [](size_t count, double length) {
+        const MO_Command* const command = MO_cmd_find_by_type(CrossSections::kNumber);
+        ASSERT_TRUE(command);
+        const auto& sections = static_cast<CrossSections&>(*command->object);
+        EXPECT_EQ(sections.objects.size(), count);
+        double sum = 0;
+        for (const Dag_node* curve : sections.curves) sum += zq_len_bs(DAG_get_zq_spline(curve), 1e-6);
+        EXPECT_NEAR(sum, length, 1e-3);
+    };
+    storePart(7, true);
+    storeAndRead();
+    expectSections(2, 7 + 4);
+    storePart(3, false);
+    storeAndRead();
+    expectSections(1, 3);
+    qxLinear::Point point;
+    ASSERT_TRUE(scene->displayables->all.front()->position(point.data()));
+    EXPECT_NEAR(point[0], 3, 1e-6);
 }
 
 TEST_F(ReferencesInUse, AreMeasuredAgainst) {

@@ -17,6 +17,7 @@
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "geometry/edits/followed_curves.h"
+#include "references/links.h"
 #include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
@@ -100,6 +101,22 @@ bool lacksCurve(MO_Command& command) {
     return false;
 }
 
+/// Scenes that this one shows may have changed since it was stored: who reads something of them runs again, and what they no longer have
+/// goes as if it had been removed here. True for such a command.
+bool followChangedScenes(MO_Command& command) {
+    const qxDMD::RefUniverse* const shown = qxDMD::RefUniverse::find(VO_getUniverse());
+    if (!shown || shown->renewed.empty()) return false;
+    const auto hasData = [](const qxDMD::RefFile* file) { return !file || file->contents(); };
+    const CommandThing gone = static_cast<qxDMD::RefObject*>(nullptr);
+    if (command.object->validate() != 0 && std::ranges::all_of(shown->numbered, hasData) &&
+        command.object->takeOut(gone))
+        return true;
+    command.object->declare();
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (input->referenceGeometry && qxDMD::REF_is_renewed(*input->referenceGeometry)) return true;
+    return false;
+}
+
 /// Kinds that this library doesn't have leave their results as they are.
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
@@ -133,6 +150,7 @@ void readCommand(hpfReadInterface& read) {
         command->object->read(read.io);
     command->object->pickAgain(places);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
+    isStale = followChangedScenes(*command) || isStale;
     if (!MO_cmd_install(command)) {
         command->isUnchecked = lacksCurve(*command);
         if (!MO_cmd_install(command)) return MO_cmd_free(&command);

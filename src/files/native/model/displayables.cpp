@@ -399,9 +399,13 @@ void readDisplayable(hpfReadInterface& read) {
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
     if (read.io.chunk()) readLabel(read, *displayable);
     if (read.io.chunk()) read.io(displayable->pointStyle, displayable->pointSize);
-    if (kind == DISP_POINT)
-        static_cast<DISP_SpacePoint&>(*displayable)
-            .restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
+    if (kind == DISP_POINT) {
+        auto& point = static_cast<DISP_SpacePoint&>(*displayable);
+        point.restOn(read.io.chunk() ? qxDMD::REF_read_link(read.io) : nullptr);
+        qxLinear::Point at;
+        if (point.object() && qxDMD::REF_is_renewed(*point.object()) && point.position(at.data()))
+            point.moveTo(at);
+    }
     if (auto* point = dynamic_cast<DISP_ShapePoint*>(displayable.get()); point && read.io.chunk())
         if (const auto path = readPath(read.io)) point->standAt(&*path);
     readToldWhere(read, *displayable);
