@@ -159,6 +159,11 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"a wave and its tangent where it turns round",
          wall(3, {{-10, 0}, {-6, 6}, {-2, -6}, {2, 6}, {6, -6}, {10, 0}}, 8), wall(1, {{-6, -6}, {6, 6}}, 8),
          1, 0, 8},
+        {"a wall whose last points lie together", wall(3, {{-4, 0}, {-1, 2}, {2, 1}, {5, 2}, {5, 2}}, 8),
+         moved(plane(), 0, 0, 2), 1, 0, 9.393},
+        {"one that begins and ends like that",
+         wall(3, {{-4, 0}, {-4, 0}, {-1, 2}, {2, 1}, {5, 2}, {5, 2}}, 8), moved(plane(), 0, 0, 2), 1, 0,
+         9.400},
         {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
     };
     for (const auto& c : cases) {
