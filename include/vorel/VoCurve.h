@@ -157,7 +157,7 @@ class VOREL_API VoCurve : public VoObject {
     /// An edit point at a parameter, in the same shape. Where there is one, the curve can be bent to a corner afterwards.
     VoStatusCode insert(double t);
     /// Makes the last span longer by that much in its parameter, with a knot at the former end. `endCV` gets the new last
-    /// vertex. kFailure where a weight would fall to 0: the curve would run to infinity.
+    /// vertex. kFailure where it would run to infinity, as a weight falls to 0, or turn back, as its last vertices lie together.
     VoStatusCode extendCurve(double distance, double endCV[4]);
     /// Gives the last span that length in its parameter. The last vertex stays where it is.
     VoStatusCode adjustEndSpan(double distance);

@@ -1219,6 +1219,43 @@ TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
     EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
 }
 
+/// A polyline has no curvature to give: half way, the other curve comes all of it.
+TEST_F(Alignments, PolylinesSayWhereTheyCannotBend) {
+    const auto polyline = [](double side = -1) {
+        const double from[] = {40 * side, 5, 0}, to[] = {90 * side, 30, 0};
+        return DAG_new_spline_node(zq_bs_line_2pt(from, to), "polyline");
+    };
+    const auto arc = [] {
+        const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, start[] = {1, 0, 0};
+        return DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 40, start, 0, M_PI / 2), "arc");
+    };
+    const auto bendAtStart = [](const Dag_node* node) {
+        const zq_spline& curve = *DAG_get_zq_spline(node);
+        double curvature = -1;
+        EXPECT_EQ(zq_eval_bs_frenet(curve.start(), &curve, nullptr, &curvature, nullptr, nullptr, nullptr),
+                  0);
+        return curvature;
+    };
+    struct Case {
+        std::function<Dag_node*()> other;
+        int givesWay, status;
+        double bend;  ///< of the other one
+    };
+    for (const Case& each : {Case{arc, ALIGN_FIRST, AlignPair::NotSmooth, 1 / 40.},
+                             {arc, ALIGN_SECOND, ALIGN_DONE, 0},
+                             {arc, ALIGN_BOTH, ALIGN_DONE, 0},
+                             {polyline, ALIGN_FIRST, ALIGN_DONE, 0},
+                             {polyline, ALIGN_BOTH, ALIGN_DONE, 0}}) {
+        Dag_node *const first = polyline(1), *const other = each.other();
+        for (Dag_node* node : {first, other}) DAG_insert_below(VO_getWorld(), node);
+        AlignPair& pair = pairOf(MoContact(DagNodeInstance(first)), MoContact(DagNodeInstance(other)));
+        pair.position = pair.curvature = each.givesWay;
+        pair.tangent = each.givesWay == ALIGN_BOTH ? int(ALIGN_NEIGHBOURS) : each.givesWay;
+        EXPECT_EQ(MO_cmd_execute(pair.command()), each.status) << other->name << each.givesWay;
+        EXPECT_NEAR(bendAtStart(other), each.bend, 1e-9) << other->name << each.givesWay;
+    }
+}
+
 /// Whichever of them is edited elsewhere, and however often.
 TEST_F(Alignments, PairsStayHalfWay) {
     const double low[][3] = {{0, 0, 0}, {10, 0, 0}}, high[][3] = {{12, 2, 0}, {20, 8, 0}};

@@ -149,6 +149,7 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     const Drawn cases[] = {
         {"a line along itself", through({{1, 1, 3}, {1, 1, 5}}, 1), *sheet, 0, 0},
         {"one side of a polyline", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {1, 3, 5}}, 1), *sheet, 2, 6},
+        {"a corner drawn twice", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 3}, {1, 3, 3}}, 1), *sheet, 1, 6},
         {"a polyline seen edge-on", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {2, 0, 5}}, 1), *sheet, 1, 4},
         {"one that turns back, seen edge-on", through({{-2, 0, 3}, {1, 0, 5}, {-1, 0, 6}}, 1), *sheet, 1, 3},
         {"a ring seen edge-on", circle({0, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 4},
@@ -168,7 +169,7 @@ TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
     const Spline rising = through({{-1, -2, 0}, {-1, -2, 2}, {-1, 2, 4}, {2, 2, 4}, {2, 2, 0}}, 3);
     EXPECT_EQ(MO_project_along(*rising, *ball, {0, 0, -1}, 0.001).size(), 2u) << "above and below";
     const Spline resting = through({{2, 1, 0}, {-1, 1, 0}, {-1, 1, 0}, {-1, -2, 1}}, 2);
-    EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 4u) << "on both sides of a stop";
+    EXPECT_EQ(MO_project_along(*resting, *ball, {0, 0, -1}, 0.001).size(), 2u) << "a stop is a corner";
 }
 
 /// A torus on the square that just holds its ring.

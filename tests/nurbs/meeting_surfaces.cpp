@@ -159,6 +159,11 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"a wave and its tangent where it turns round",
          wall(3, {{-10, 0}, {-6, 6}, {-2, -6}, {2, 6}, {6, -6}, {10, 0}}, 8), wall(1, {{-6, -6}, {6, 6}}, 8),
          1, 0, 8},
+        {"a wall whose last points lie together", wall(3, {{-4, 0}, {-1, 2}, {2, 1}, {5, 2}, {5, 2}}, 8),
+         moved(plane(), 0, 0, 2), 1, 0, 9.393},
+        {"one that begins and ends like that",
+         wall(3, {{-4, 0}, {-4, 0}, {-1, 2}, {2, 1}, {5, 2}, {5, 2}}, 8), moved(plane(), 0, 0, 2), 1, 0,
+         9.400},
         {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
     };
     for (const auto& c : cases) {
@@ -496,6 +501,25 @@ TEST(Contours, WallsSeenEdgeOnHaveNoHorizon) {
         EXPECT_EQ(zq_horizon_2crv(up.data(), &record), ZQ_SECTION_DONE) << turn;
         EXPECT_TRUE(record.segments.empty()) << turn;
     }
+}
+
+/// Whoever ends a curve with a double click has walls over it that come to rest there.
+TEST(Contours, CrossWallsThatComeToRest) {
+    const double up[3] = {0, 0, 1};
+    for (const std::vector<std::array<double, 2>>& points :
+         {std::vector<std::array<double, 2>>{{0, 0}, {30, 20}, {60, 10}, {90, 20}, {90, 20}},
+          {{5, 25}, {5, 25}, {15, 20}, {35, 20}, {55, -30}},
+          {{-5, 5}, {-5, 5}, {20, 25}, {35, 0}, {55, -15}, {75, -15}, {95, -10}},
+          {{5, -5}, {5, -5}, {20, -25}, {40, -5}, {60, 10}, {80, 15}, {95, 0}, {125, 0}, {125, 0}}})
+        for (const double height : {5., 10.}) {
+            const Surface standing = wall(3, points, 40);
+            const double origin[3] = {0, 0, height};
+            zq_Hsegs record;
+            EXPECT_EQ(zq_srf_contour_2crv(standing.get(), origin, up, 1e-3, &record), ZQ_SECTION_DONE);
+            ASSERT_EQ(record.segments.size(), 1u) << listed(record);
+            const auto &from = record.segments[0].points.front(), &to = record.segments[0].points.back();
+            EXPECT_NEAR(std::abs(from.place[0] - to.place[0]), points.back()[0] - points.front()[0], 1e-3);
+        }
 }
 
 }  // namespace

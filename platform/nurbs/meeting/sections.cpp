@@ -88,6 +88,8 @@ class Sections {
             const bool isMet = m_pair.join(onto, m_pair.from(), m_pair.to()) <= 1e-3 * m_pair.tolerance();
             (isMet ? crossings : nearly).push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
+        // Branches end at an edge that was drawn twice, but none can set out from there: it has no normals.
+        std::ranges::stable_partition(crossings, &Frame::crosses);
         for (const Frame& crossing : crossings)
             if (m_isWhole && !isKnown(crossing) && (isSteep(crossing) || !isNearTouch(crossing)))
                 addCrossing(crossing);

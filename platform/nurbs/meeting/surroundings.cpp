@@ -69,8 +69,12 @@ Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, do
     for (const double inwards : {1e-4, 1e-2}) {
         const auto [alongU, alongV] = movesOf(d, domain);
         if (isRegular(alongU, alongV, kLeast)) break;
-        // Only away from the pole: the other parameter is the direction in which the surface leaves it.
-        const int k = dot(alongU, alongU) > dot(alongV, alongV) ? 0 : 1;
+        // Only away from the pole: the other parameter is the direction in which the surface leaves it. From an edge that was drawn twice
+        // that one leads on, slowly at first.
+        const int moving = dot(alongU, alongU) > dot(alongV, alongV) ? 0 : 1, resting = 1 - moving;
+        const double range = domain.to[resting] - domain.from[resting];
+        const Vector3 gained = range * range * d[resting == 0 ? 3 : 5];
+        const int k = isRegular(moving == 0 ? alongU : alongV, gained, kLeast) ? resting : moving;
         uv[k] = at[k] + inwards * (0.5 * (domain.from[k] + domain.to[k]) - at[k]);
         d = derivativesAt(surface, domain, uv, 2);
     }

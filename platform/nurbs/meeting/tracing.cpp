@@ -177,7 +177,7 @@ class Tracer {
         }
         const Vector3 plane = here.place + step * direction;
         m_locus.join(x, low, high, &plane, direction);
-        int edge = -1;
+        int edge = -1, touched = -1;
         double share = 1;
         for (int i = 0; i < 4; ++i) {
             const double limit = x[i] < from[i] ? from[i] : to[i];
@@ -191,6 +191,7 @@ class Tracer {
                 (m_locus.isSeam(i) &&
                  m_locus.off(onEdge, m_locus.frameAt(x).place) <= 0.1 * m_locus.tolerance())) {
                 x = onEdge;
+                touched = i;
                 continue;
             }
             if (part < share) share = part, edge = i;
@@ -213,7 +214,8 @@ class Tracer {
             x = arrived(x, here, direction);
         }
         next = m_locus.frameAt(x);
-        return edge;
+        // No way runs along an edge at which the surface stands still: it has come to its end there.
+        return edge < 0 && next.direction == Vector3{} ? touched : edge;
     }
 
     /// A place with the parameters by which the way came to it.

@@ -78,6 +78,10 @@ int unfit(const Side& a, const Side& b) {
     return a.curve->dim == b.curve->dim ? ALIGN_DONE : ALIGN_DIMENSIONS_DIFFER;
 }
 
+bool canBend(const zq_spline& curve) {
+    return curve.degree > 1 && curve.cvCount() > 2;
+}
+
 int unknownOption(const char* step) {
     rptError("ALIGN %s ERROR: UNKNOWN OPTION encountered\n", step);
     return ALIGN_DONE;
@@ -194,27 +198,35 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
                               : ALIGN_NOT_AT_END;
     };
     /// Curvature doesn't depend on how fast a curve runs, or which way.
-    const auto curvature = [](const Side& side) {
-        const MO_EndDerivatives d = side.derivatives();
+    const auto curvature = [](const MO_EndDerivatives& d) {
         const double speed2 = d.first.length2();
         return speed2 > 0 ? cross(cross(d.first, d.second), d.first) / (speed2 * speed2) : Vector();
+    };
+    /// A polyline runs on into what is straight there, and into nothing else.
+    const auto follow = [&](const Side& side, const Side& other) -> int {
+        constexpr double kStraight = 1e-6;
+        const MO_EndDerivatives target = other.onward();
+        const bool isStraight = target.first.length2() > 0 && curvature(target).length() <= kStraight;
+        return side.isAtEnd() && !canBend(*side.curve) && isStraight ? ALIGN_DONE : bend(side, target);
     };
     int status = ALIGN_DONE;
     switch (option) {
         case ALIGN_FIRST:
         case ALIGN_NEIGHBOURS:
         case ALIGN_JOINT:
-            status = bend(a, b.onward());
+            status = follow(a, b);
             break;
         case ALIGN_SECOND:
-            status = bend(b, a.onward());
+            status = follow(b, a);
             break;
         case ALIGN_BOTH: {
             if (!a.isAtEnd() || !b.isAtEnd()) return ALIGN_NOT_AT_END;
-            if (std::min(a.curve->cvCount(), b.curve->cvCount()) < 3 ||
-                std::min(a.curve->degree, b.curve->degree) < 2)
-                return ALIGN_TOO_FEW_POINTS;
-            MO_EndDerivatives mean{a.derivatives().first, (curvature(a) + curvature(b)) / 2};
+            if (!canBend(*a.curve) || !canBend(*b.curve)) {
+                status = canBend(*a.curve) ? follow(a, b) : follow(b, a);
+                break;
+            }
+            MO_EndDerivatives mean{a.derivatives().first,
+                                   (curvature(a.derivatives()) + curvature(b.derivatives())) / 2};
             if (!mean.first.normalize()) return ALIGN_NO_DIRECTION;
             status = bend(a, mean);
             if (status == ALIGN_DONE) status = bend(b, mean);
@@ -233,7 +245,7 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
 
 int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_ContinuityTarget& target, int order) {
     if (!nurbs::isSound(curve) || curve->dim > 3 || order < 1 || order > 3) return ALIGN_NO_CURVE;
-    if (order > 1 && (curve->cvCount() < 3 || curve->degree < 2)) return ALIGN_TOO_FEW_POINTS;
+    if (order > 1 && !canBend(*curve)) return ALIGN_TOO_FEW_POINTS;
     const Side side(curve, end ? curve->end() : curve->start());
     if (!side.isAtEnd()) return ALIGN_NOT_AT_END;
 
@@ -262,7 +274,7 @@ void MO_scale_end_deriv(zq_spline* curve, int end, double factor, bool moveEnd) 
 }
 
 void MO_shift_end_deriv2(zq_spline* curve, int end, double factor) {
-    if (!nurbs::isSound(curve) || curve->cvCount() < 3 || factor == 0) return;
+    if (!nurbs::isSound(curve) || !canBend(*curve) || factor == 0) return;
     const Side side(curve, end ? curve->end() : curve->start());
     if (!side.isAtEnd()) return;
     const MO_EndDerivatives d = side.derivatives();

@@ -14,7 +14,7 @@ enum MO_AlignOption : int {
     ALIGN_NONE = 0,
     ALIGN_FIRST = 1,
     ALIGN_SECOND = 2,
-    ALIGN_BOTH = 3,        ///< half way each
+    ALIGN_BOTH = 3,        ///< half way each; G2: polylines leave it to the other one
     ALIGN_MOVE_FIRST = 4,  ///< as a whole, as in the next ones: places only
     ALIGN_MOVE_SECOND = 5,
     ALIGN_MOVE_BOTH = 6,
@@ -29,7 +29,7 @@ enum MO_AlignStatus : int {
     ALIGN_NO_DIRECTION = 8,  ///< the end stands still
     ALIGN_DIMENSIONS_DIFFER = 16,
     ALIGN_NOT_AT_END = 256,           ///< what has to give way does so at its ends alone
-    ALIGN_TOO_FEW_POINTS = 0x2000000  ///< for a curvature
+    ALIGN_TOO_FEW_POINTS = 0x2000000  ///< for a curvature, as polylines have
 };
 
 int MO_align_crv_C0(zq_spline* first, double t1, zq_spline* second, double t2, int option);

@@ -10,10 +10,12 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/even_sheet.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/segments.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/led_by_curve.h"
 #include "shapes/regions/near_origin.h"
@@ -432,6 +434,15 @@ std::optional<UvCurves> projectAlong(const zq_spline& curve, const zq_surface& s
     return found;
 }
 
+/// Points drawn twice are one corner. Null where the curve never rests.
+ZqOwned<zq_spline> withoutRests(const zq_spline& curve) {
+    ZqOwned<zq_spline> moving(MC_without_rests(curve));
+    if (!moving || moving->knots == curve.knots ||
+        zq_bs_chv_ln(moving.get(), curve.start(), curve.end()) != 0)
+        return nullptr;
+    return moving;
+}
+
 }  // namespace
 
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
@@ -439,14 +450,16 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     if (isKnown) *isKnown = true;
     Vector way = direction;
     if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
-    return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
-        std::optional<UvCurves> all = projectAlong(nearCurve, nearSurface, way, tolerance);
-        if (isKnown) *isKnown = all.has_value();
-        UvCurves found = all ? std::move(*all) : UvCurves();
-        std::erase_if(found, [&](const UvCurve& each) {
-            return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
+    const ZqOwned<zq_spline> moving = withoutRests(curve);
+    return projectNearOrigin(
+        moving ? *moving : curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
+            std::optional<UvCurves> all = projectAlong(nearCurve, nearSurface, way, tolerance);
+            if (isKnown) *isKnown = all.has_value();
+            UvCurves found = all ? std::move(*all) : UvCurves();
+            std::erase_if(found, [&](const UvCurve& each) {
+                return !MO_leads_somewhere(*each.spline, nearSurface, tolerance);
+            });
+            for (UvCurve& each : found) each.sides.wall = MO_wall_met(way, nearSurface, *each.spline);
+            return found;
         });
-        for (UvCurve& each : found) each.sides.wall = MO_wall_met(way, nearSurface, *each.spline);
-        return found;
-    });
 }

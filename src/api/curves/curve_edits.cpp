@@ -13,6 +13,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/standstills.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
@@ -137,6 +138,7 @@ VoStatusCode VoCurve::extendCurve(double distance, double endCV[4]) {
     if (!(distance > 0)) return kFailure;
     return change(Vertices::Keep, [&](zq_spline* spline) {
         const double end = spline->end();
+        if (nurbs::onwardAt(*spline, end).order < 3) return false;  // it rests there, and would turn back
         if (zq_bs_xtd_right(spline, end + distance) != 0 || zq_bs_add_kn(end, 1, spline) < 0) return false;
         if (!MC_all_weights_positive(spline)) return false;  // it would run through infinity
         if (endCV) std::copy_n(spline->cv(spline->cvCount() - 1), 4, endCV);

@@ -52,15 +52,15 @@ int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
     int status = MO_align_crv_C0(&a, ta, &b, tb, position);
     if (status == ALIGN_DONE) status = MO_align_crv_G1(&a, ta, &b, tb, tangentAsked(), factor(0), factor(1));
     if (status == ALIGN_DONE) status = MO_align_crv_G2(&a, ta, &b, tb, curvatureAsked(), bulge(0), bulge(1));
-    if (status == ALIGN_TOO_FEW_POINTS) status = ALIGN_DONE;  // it has no curvature to bend
-    if (status != ALIGN_DONE) return status;
+    const bool isSmooth = status != ALIGN_TOO_FEW_POINTS;  // a polyline meets a bent curve
+    if (isSmooth && status != ALIGN_DONE) return status;
     for (const int i : {0, 1}) {
         if (tangent != ALIGN_NONE) appliedTangents[2 * i] = partners[i].tangents[0];
         if (curvature != ALIGN_NONE) appliedBulges[2 * i] = partners[i].bulges[0];
         const bool isOwnCurve = areOnOneSurface() || (i ? *second : *first).isFreeCurve();
         if (partners[i].knots > 0 && isOwnCurve) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
     }
-    return ALIGN_DONE;
+    return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }
 
 int AlignPair::joinCurves() {
@@ -68,8 +68,8 @@ int AlignPair::joinCurves() {
     Spline curves[] = {worldCurve(*first), worldCurve(*second)};
     if (!curves[0] || !curves[1]) return ALIGN_NO_CURVE;
     const Spline before[] = {Spline(zq_copy(curves[0].get())), Spline(zq_copy(curves[1].get()))};
-    if (const int status = bringTogether(*curves[0], *curves[1])) return status;
-    int status = ALIGN_DONE;
+    int status = bringTogether(*curves[0], *curves[1]);
+    if (status != ALIGN_DONE && status != NotSmooth) return status;
     for (const int i : {0, 1}) {
         if (isSameCurve(*curves[i], *before[i])) continue;
         const JoinedRows end{{false, partners[i].at == AlignPartner::At::End}, orderAsked()};
@@ -93,9 +93,10 @@ int AlignPair::joinOnSurface() {
     MO_Curve_on_Surface* const curves[] = {first->contact().curve, second->contact().curve};
     if (curves[0] == curves[1]) return ALIGN_NO_CURVE;
     Spline now[] = {Spline(zq_copy(curves[0]->spline)), Spline(zq_copy(curves[1]->spline))};
-    if (const int status = bringTogether(*now[0], *now[1])) return status;
+    const int status = bringTogether(*now[0], *now[1]);
+    if (status != ALIGN_DONE && status != NotSmooth) return status;
     for (const int i : {0, 1})
         if (!isSameCurve(*now[i], *curves[i]->spline))
             DAG_replace_curve_on_surface(curves[i], now[i].release(), MO_cos_sides(curves[i]));
-    return ALIGN_DONE;
+    return status;
 }

@@ -347,6 +347,19 @@ TEST_F(Curves, GrowOnlyAsFarAsTheirWeightsLast) {
     EXPECT_EQ(curve.extendCurve(0.5, last), kSuccess);
 }
 
+/// Beyond an end that was drawn twice they would run back over themselves.
+TEST_F(Curves, DontGrowWhereTheyRest) {
+    const double knots[] = {0, 1, 2},
+                 cvs[][4] = {{0, 0, 0, 1}, {1, 2, 0, 1}, {2, 0, 0, 1}, {3, 1, 0, 1}, {3, 1, 0, 1}};
+    VoCurve curve;
+    VoCurveNode node;
+    ASSERT_EQ(curve.create(3, kOpen, 3, knots, 5, cvs), kSuccess);
+    show(curve, node);
+    double last[4];
+    EXPECT_EQ(curve.extendCurve(0.5, last), kFailure);
+    EXPECT_EQ(endOf(curve), 2);
+}
+
 TEST_F(Curves, KeepTheirShapeWhereTheyShould) {
     VoCurve curve;
     makeCubic(curve, 4);
