@@ -430,15 +430,17 @@ TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
         const char* name;
         Op op;
         double middle, radius;  ///< no radius: it is square
+        double low = -5, length = 20;
     };
     for (const Case& its :
-         {Case{"a bore beyond", Op::CutOut, 60, 10}, Case{"a boss beyond", Op::Unite, 60, 10},
-          Case{"a notch beyond", Op::CutOut, 60, 0}, Case{"a notch before", Op::CutOut, 40, 0}})
+         {Case{"a bore beyond", Op::CutOut, 60, 10}, Case{"a boss beyond", Op::Unite, 60, 10, 5},
+          Case{"a notch beyond", Op::CutOut, 60, 0}, Case{"a notch before", Op::CutOut, 40, 0},
+          Case{"a groove before", Op::CutOut, 40, 0, 10, 70}})
         for (const bool isSheetFirst : {true, false}) {
             SCOPED_TRACE(std::string(its.name) + (isSheetFirst ? ", sheet first" : ""));
-            const double low = its.op == Op::Unite ? 5 : -5;
-            const Box square{{its.middle - 10, 20, low}, {its.middle + 10, 40, 45}};
-            const Point foot(its.middle, 30, low), top(its.middle, 30, 45);
+            const Box square{{its.middle - 10, 30 - its.length / 2, its.low},
+                             {its.middle + 10, 30 + its.length / 2, 45}};
+            const Point foot(its.middle, 30, its.low), top(its.middle, 30, 45);
             const Shape block = in(kBlock), tool = [=](const Point&at) {
                 const bool isRound = its.radius > 0;
                 return square(at) < 0 &&
@@ -460,9 +462,11 @@ TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
             MSG_send_update();
             Dag_node* const whole = make("whole");
             for (Dag_node* const each : {theBlock, theTool}) DAG_group_general(whole, each, true, true);
+            MSG_send_update();
             const std::vector<Dag_node*> ofAll = faces;
             const double corner[] = {50, -90, -90}, along[] = {50, 150, -90}, aside[] = {50, -90, 150};
-            Dag_node* const sheet = draw(zq_srf_pln(corner, along, aside));
+            Dag_node* const sheet =
+                draw(isSheetFirst ? zq_srf_pln(corner, along, aside) : zq_srf_pln(corner, aside, along));
             auto halving = std::make_unique<Intersect>();
             halving->first = isSheetFirst ? sheet : whole, halving->target = isSheetFirst ? whole : sheet;
             halving->isOnBoth = true, halving->tolerance = 1e-3;
@@ -471,6 +475,7 @@ TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
             const Shape left = made(all, Op::CutOut, beyond(50));
             cutTo(left, all, ofAll), cutTo(left, beyond(50), {sheet}, all);
             MSG_send_update();
+            expectVolume(left);
             for (const double by : {0., 5., 0., 25., -5., 0.}) {
                 edit([&] { moveTo(sheet, {by, 0, 0}); });
                 expectVolume(made(all, Op::CutOut, beyond(50 + by)));

@@ -456,6 +456,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             if (!part) part = body.cutOff();
             if (!part) part = former.cutOff;
             if (!part || areSpared.contains(face.node)) continue;
+            const bool isMet = linesOn.contains(face.node);
+            if (!isMet && !face.isInside) continue;  // earlier cuts have left pieces of it on both sides
             const auto before = wereInside.find(face.node);
             const bool wasGone = before != wereInside.end() && !face.isHiddenByOthers &&
                                  before->second == part->isInsideGone(),
@@ -467,7 +469,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
                 if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
             }
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
-            if (linesOn.contains(face.node)) {
+            if (isMet) {
                 cutOff(*part, face.node, lines.drawn);
                 continue;
             }
