@@ -522,6 +522,13 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
 
 }  // namespace
 
+/// As `EndsOnSurface::inLengths`: parameters of one direction may run a thousand times as fast as the others, and would drown these.
+static TrimCourse inLengths(TrimCourse course, const EndsOnSurface& ground) {
+    for (auto* place : {&course.start, &course.end, &course.middle}) *place = ground.inLengths(*place);
+    course.bulge *= std::ranges::max(ground.inLengths({1, 1}));  // that is mostly across the faster ones
+    return course;
+}
+
 /// Of two curves, the ends that meet: their first ones, or last ones.
 struct MeetingEnds {
     bool atEnd, atNextEnd;
@@ -547,13 +554,21 @@ static int sideOfNext(const TrimCourse& its, const TrimCourse& next, MeetingEnds
 static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
                                                const std::vector<TrimCourse>& now) {
     constexpr MeetingEnds kWays[] = {{false, false}, {false, true}, {true, false}, {true, true}};
-    for (size_t other = 0; other < now.size(); ++other)
+    const zq_surface* const surface = DAG_get_zq_surface(pick.edges[edge].curve->surfaceNode);
+    if (!surface || now.size() < 2) return std::nullopt;
+    const EndsOnSurface ground(*surface);
+    const TrimCourse itsBefore = inLengths(pick.edges[edge].course, ground),
+                     itsNow = inLengths(now[edge], ground);
+    for (size_t other = 0; other < now.size(); ++other) {
+        if (other == edge) continue;
+        const TrimCourse otherBefore = inLengths(pick.edges[other].course, ground),
+                         otherNow = inLengths(now[other], ground);
         for (const MeetingEnds& ends : kWays) {
-            if (other == edge) continue;
-            const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course, ends),
-                      present = sideOfNext(now[edge], now[other], ends);
+            const int before = sideOfNext(itsBefore, otherBefore, ends),
+                      present = sideOfNext(itsNow, otherNow, ends);
             if (before != 0 && present != 0) return before != present;
         }
+    }
     return std::nullopt;
 }
 
@@ -606,23 +621,34 @@ static bool isSamePlace(const TrimCourse& before, const TrimCourse& now, double 
 }
 
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
-    return edge.curve->surfaceNode == surface && isSamePlace(edge.course, MO_trim_course(*edge.curve));
+    if (edge.curve->surfaceNode != surface) return false;
+    const EndsOnSurface ground(*DAG_get_zq_surface(surface));
+    return isSamePlace(inLengths(edge.course, ground), inLengths(MO_trim_course(*edge.curve), ground));
 }
 
-bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
+bool MO_runs_where(const TrimCourse& course, const MO_Curve_on_Surface& curve) {
     const zq_spline& spline = *curve.spline;
+    const zq_surface* const surface = DAG_get_zq_surface(curve.surfaceNode);
+    if (!surface) return false;
     const zq_mmbox& box = *zq_box(const_cast<zq_spline*>(&spline));
-    const double near = slackOf(before);
-    for (const int i : {0, 1})
-        if (before.start[i] < box.min[i] - near || before.start[i] > box.max[i] + near) return false;
+    constexpr double kFar = 0.01;  // of the surface: there may be thousands
+    for (const int i : {0, 1}) {
+        const zq_surface::Direction& along = i == 0 ? surface->u : surface->v;
+        const double far = kFar * (along.end() - along.start());
+        if (course.start[i] < box.min[i] - far || course.start[i] > box.max[i] + far) return false;
+    }
     const CosWall wall = MO_cos_sides(&curve).wall;
-    const bool isOnWall = wall == CosWall::Unknown || wall == before.wall ||
-                          (before.wall == CosWall::Unknown && before.inside == CosInside::Unknown);
+    const bool isOnWall = wall == CosWall::Unknown || wall == course.wall ||
+                          (course.wall == CosWall::Unknown && course.inside == CosInside::Unknown);
     if (!isOnWall) return false;
+    const EndsOnSurface ground(*surface);
+    const TrimCourse before = inLengths(course, ground);
+    const double near = slackOf(before);
     // What has no inside is told by its way: turned round, it has the other half on that side.
     const bool mayLeadBack = before.inside != CosInside::Unknown;
     const CosInside inside = MO_cos_inside(&curve);
-    const auto runsSo = [&](TrimCourse now, bool isAgainstCurve) {
+    const auto runsSo = [&](const TrimCourse& its, bool isAgainstCurve) {
+        TrimCourse now = inLengths(its, ground);
         now.inside = isAgainstCurve ? MO_other_side(inside) : inside;
         constexpr double kOtherSteps =
             0.03;  // a stretch is measured along other chords than a curve of its own
@@ -633,6 +659,12 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     if (runsSo(whole, false)) return true;
     if (before.isClosed()) return false;
     const ZqOwned<zq_spline> track(MC_copy_to_xy(&spline));
+    for (int i = 0; i < track->cvCount(); ++i) {
+        double* const cv = track->cv(i);
+        const nurbs::UvPoint at = ground.inLengths({cv[0], cv[1]});
+        cv[0] = at[0], cv[1] = at[1];
+    }
+    zq_boxdel(track.get());
     double from[2] = {}, to[2] = {};
     const int starts = zq_pt_on_bs_eps(before.start.data(), track.get(), near, from),
               ends = zq_pt_on_bs_eps(before.end.data(), track.get(), near, to);
