@@ -115,8 +115,9 @@ bool runsBackOverBoth(const MO_Curve_on_Surface& curve, const zq_spline& shape, 
 
 void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides, const qxLinear::Vector* way) {
     if (runsBackOverBoth(*curve, *shape, sides, way)) zq_bs_dir_rev(shape);
-    // A window's piece keeps its side while the others are on their way.
-    if (sides.inside == CosInside::Unknown && MO_cos_is_trim_boundary(curve))
+    // A window's piece keeps its side while the others are on their way. Else it might close the next window, which shares a side with it.
+    if (sides.inside == CosInside::Unknown &&
+        (MO_cos_is_trim_boundary(curve) || curve->flags & COS_WINDOW_PIECE))
         sides.inside = MO_cos_inside(curve);
     if (sides.wall == CosWall::Unknown) sides.wall = MO_cos_sides(curve).wall;  // it goes over both for now
     DAG_prepare_zq_spline(shape);

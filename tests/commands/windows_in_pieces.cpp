@@ -311,6 +311,38 @@ TEST_F(WindowsInPieces, AreTheSameInAnyParameters) {
         }
 }
 
+/// Lines that end far apart on the panel may do so close together in its parameters, and don't meet.
+TEST_F(WindowsInPieces, MayBeReplacedInAnyParameters) {
+    for (const double range : {1e-3, 1., 1e3}) {
+        SCOPED_TRACE(range);
+        lay(false);
+        for (double& knot : DAG_get_zq_surface(ground)->v.knots) knot *= range;
+        const auto diamond = [](double a, double b) {
+            return std::vector{line({{0, -b, 0}, {a, 0, 0}}), line({{a, 0, 0}, {0, b, 0}}),
+                               line({{0, b, 0}, {-a, 0, 0}}), line({{-a, 0, 0}, {0, -b, 0}})};
+        };
+        std::vector<Dag_node*> other{
+            line({{0, -0.5, 0}, {0.5, 0, 0}, {0, 0.5, 0}, {-0.5, 0, 0}, {0, -0.5, 0}})},
+            window = diamond(0.25, 0.25);
+        draw(other, {2.25, 1}, false), draw(window, {1.25, 1}, false);
+        const std::pair<double, double> inside[] = {{2.25 / kWidth, range / 2}, {1.25 / kWidth, range / 2}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        for (const double turn : {180., 0.}) {
+            DagTransform transform = DAG_transform_get(ground);
+            transform.rotation[2] = turn;
+            transform.translation[0] = turn > 0 ? kWidth : 0,
+            transform.translation[1] = turn > 0 ? kHeight : 0;
+            edit([&] {
+                DAG_transform_set(ground, transform);
+                MSG_send_dag_modified(ground), MSG_send_update();
+            });
+        }
+        replaceOneByOne(window, diamond(0.75, 0.5), {1.25, 1}, false);
+        constexpr double kOverlap = 0.25 * 0.2;  // both reach over each other by a quarter
+        EXPECT_NEAR(area(), kWidth * kHeight - 0.5 - 0.75 + kOverlap / 2, 1e-3);
+    }
+}
+
 /// A window in the wall of a tube is the same as in a panel, also over its seam.
 TEST_F(WindowsInPieces, MayBeTurnedOnTubes) {
     constexpr double k = kHalf, radius = 2;
@@ -591,6 +623,47 @@ TEST_F(WindowsInPieces, MayLieSideBySide) {
                             << i << " at " << place.first << ' ' << place.second;
                     }
                 for (MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+            }
+}
+
+/// Whichever way each line leads, and whoever draws them. The second one is cut out when all lines were drawn once more.
+TEST_F(WindowsInPieces, MayLieSideBySideHoweverTheyLead) {
+    constexpr double k = kHalf;
+    enum Way { Lines, LinesOfOneCommand, Walls };
+    for (const Way way : {Lines, LinesOfOneCommand, Walls})
+        for (const unsigned areTurned : {0U, 1U, 4U, 12U, 15U})
+            for (const bool isUpperFirst : {false, true}) {
+                SCOPED_TRACE(testing::Message() << way << ", turned " << areTurned << ", " << isUpperFirst);
+                lay(false);
+                const auto box = [=] {
+                    const double corners[][2] = {{-k, -k}, {k, -k}, {k, k}, {-k, k}};
+                    std::vector<Dag_node*> sides;
+                    for (unsigned i = 0; i < 4; ++i) {
+                        const bool isTurned = areTurned >> i & 1;
+                        const auto &from = corners[(i + isTurned) % 4], &to = corners[(i + !isTurned) % 4];
+                        sides.push_back(line({{from[0], from[1], 0}, {to[0], to[1], 0}}));
+                    }
+                    return sides;
+                };
+                std::vector<Dag_node*> lower = box(), upper = box();
+                if (way == LinesOfOneCommand) {
+                    auto made = std::make_unique<Project>();
+                    for (Dag_node* its : lower) moveTo(its, 1, 0.5), made->curves.emplace_back(on(its));
+                    made->surface = ground;
+                    install(std::move(made));
+                } else {
+                    draw(lower, {1, 0.5}, way == Walls);
+                }
+                draw(upper, {1, 0.5 + 2 * k}, false);
+                for (const bool isUpper : {isUpperFirst, !isUpperFirst}) {
+                    const std::pair<double, double> inside[] = {
+                        {1.1 / kWidth, (0.6 + isUpper * 2 * k) / kHeight}};
+                    edit([&] {
+                        EXPECT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                        MSG_send_update();
+                    });
+                    EXPECT_NEAR(area(), kWidth * kHeight - (isUpper == isUpperFirst ? 4 : 8) * k * k, 1e-3);
+                }
             }
 }
 

@@ -288,8 +288,10 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
                 window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
         }
     };
+    // A command that draws all of a window tells itself what that encloses.
     const auto hasClosedOne = [&](const auto* curve) {
-        return isOpen(curve) && curve->flags & COS_WINDOW_PIECE;
+        const bool isToldByDrawer = MO_cos_inside(curve) != CosInside::Unknown && !isOfWall(curve);
+        return isOpen(curve) && (isToldByDrawer || curve->flags & COS_WINDOW_PIECE);
     };
     const auto isToTurn = [&](const auto* curve) { return isOpen(curve) && mayTurn(curve); };
     if (!std::ranges::all_of(MO_rings_of_pieces(curvesWhere(hasClosedOne)), areOfOneWindow))
