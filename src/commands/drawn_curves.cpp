@@ -147,7 +147,8 @@ std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const st
                 return MO_cos_sides(&its) == CosSides{sides[i].inside, wall} &&
                        course.middleFrom(Course(*its.spline, ground)) <= ground.slack();
             };
-            if (wall != CosWall::Unknown && standing.take(course, isThere)) return true;
+            const bool isLine = sides[i].inside == CosInside::Unknown;
+            if (isLine && wall != CosWall::Unknown && standing.take(course, isThere)) return true;
         }
         return false;
     };

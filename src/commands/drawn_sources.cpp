@@ -121,6 +121,7 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
         if (!former[i]) continue;
         const DrawnSource& its = before[*former[i]];
         sources[i].isSpared = its.isSpared, sources[i].start = its.start, sources[i].end = its.end;
+        sources[i].through = its.through;
         areLeft[*former[i]] = false;
     }
     for (size_t j = 0; j < before.size(); ++j) {

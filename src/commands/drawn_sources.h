@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/fields.h"
+#include "base/linear/points.h"
 
 class DagNodeInstance;
 class MoContact;
@@ -23,6 +24,7 @@ struct DrawnSource {
     bool isSpared = false;           ///< while it was last drawn, no trim was cut along it
     /// The parameters that it ran over when it was last drawn. What was drawn from it has these, too; both are 0 where it hasn't.
     double start = 0, end = 0;
+    qxLinear::Vector through;  ///< the way in which a pin last went through what it cuts; none for others
 
     DrawnSource() = default;
     explicit DrawnSource(const DagNodeInstance& node);
@@ -37,6 +39,7 @@ struct DrawnSource {
         io("isSpared", isSpared, Since(2));
         io("start", start, Since(3));
         io("end", end, Since(3));
+        io("through", through, Since(4));
     }
 };
 using DrawnSources = std::vector<DrawnSource>;

@@ -44,8 +44,10 @@ class GroupMoves {
     /// The same for kinds whose inputs make their shape together, so that moving all of them alike changes nothing.
     std::optional<qxLinear::AffineMatrix> leadByAll(qxLinear::Vector& axis,
                                                     std::span<const Input<MoContact>> inputs);
-    /// The same with the direction in which some of these are thrown at another. It also goes along where all of them are moved by
-    /// themselves, at once or one by one.
+    /// The same where some of these are thrown at another, or stuck through it: what has moved them by themselves counts as well, at once or
+    /// one by one.
+    std::optional<qxLinear::AffineMatrix> followThrow(std::span<const DagNodeInstance> inputs);
+    /// The same with the direction in which they are thrown.
     void leadThrow(qxLinear::Vector& direction, std::span<const DagNodeInstance> inputs);
     /// The same with a direction that users choose: what was an axis of the world is one of their own once it has gone along.
     void leadThrow(MO_VectorPlacement& chosen, std::span<const DagNodeInstance> inputs);
@@ -73,7 +75,6 @@ class GroupMoves {
     static std::optional<Place> placeOf(const DagNodeInstance& node);
     std::optional<qxLinear::AffineMatrix> leadAxis(qxLinear::Vector& axis,
                                                    std::span<const Input<MoContact>> inputs, Led led);
-    std::optional<qxLinear::AffineMatrix> followThrow(std::span<const DagNodeInstance> inputs);
     std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now, Led led);
     void heed(const qxLinear::Vector& told);
 

@@ -138,37 +138,51 @@ TEST_F(HolesInWalls, GoWithTheirTools) {
 }
 
 /// What is drawn on one wall lies then where that on the other one was, and begins there or elsewhere.
-TEST_F(HolesInWalls, StayTowardsTheirRingWhenTheTubeIsTurnedByHalfATurn) {
-    const double from[] = {0, 0, -50}, to[] = {0, 0, 50}, place[] = {60, 0, 0},
-                 ways[][3] = {{1, 0, 0}, {-1, 0, 0}};
-    for (const auto& axis : ways)
-        for (const double start : {0., 90.}) {
-            SCOPED_TRACE(testing::Message() << axis[0] << ", begins at " << start);
-            Dag_node* const tube = add(zq_srf_cyl(from, to, 30));
+TEST_F(HolesInWalls, StayTowardsTheirToolWhenTheTubeIsTurned) {
+    const double from[] = {0, 0, -50}, to[] = {0, 0, 50}, place[] = {60, 0, 0}, end[] = {-60, 0, 0};
+    const struct {
+        bool isPin;
+        double axis, start;  ///< where a ring begins
+    } tools[] = {{false, 1, 0}, {false, 1, 90}, {false, -1, 0}, {false, -1, 90}, {true, 1, 0}};
+    const DagTransform ways[] = {
+        {.rotation = {0, 0, 180}}, {}, {.rotation = {0, 180, 0}}, {.scale = {-1, 1, 1}}, {}};
+    for (const auto& tool : tools) {
+        Dag_node* const tube = add(zq_srf_cyl(from, to, 30));
+        if (tool.isPin) {
+            auto made = std::make_unique<Intersect>();
+            made->first = add(zq_srf_cyl(place, end, 8)), made->target = tube;
+            install(std::move(made));
+        } else {
+            const double axis[] = {tool.axis, 0, 0};
             Dag_node* const ring = add(zq_bs_cir_CrN(place, 8, axis));
-            DAG_transform_set(ring, {.rotation = {start, 0, 0}});
+            DAG_transform_set(ring, {.rotation = {tool.start, 0, 0}});
             auto made = std::make_unique<Project>();
             made->curves = {on(ring)}, made->surface = tube;
             made->direction[0] = -1, made->direction[1] = made->direction[2] = 0;
             install(std::move(made));
-            const auto pick = nearestTo(tube, {30, 0, 0.1});
-            ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&pick, 1}));
-            for (const double angle : {180., 0.}) {
-                DAG_transform_set(tube, {.rotation = {0, 0, angle}});
-                MSG_send_dag_modified(tube);
-                MSG_send_update();
-                const auto isThere = [&](double x) {
-                    const auto [u, v] = nearestTo(tube, {angle == 0 ? x : -x, 0.5, 0.5});
-                    bool isIn = false;
-                    zq_for_ring(DAG_get_first_trim_region(tube),
-                                [&](const zq_face* face) { isIn |= nurbs::Region(face).contains(u, v, 0); });
-                    return isIn;
-                };
-                EXPECT_FALSE(isThere(30)) << angle;
-                EXPECT_TRUE(isThere(-30)) << angle;
-            }
-            TearDown(), SetUp();
         }
+        const auto pick = nearestTo(tube, {30, 0, 0.1});
+        ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&pick, 1}));
+        for (const DagTransform& way : ways) {
+            SCOPED_TRACE(testing::Message() << (tool.isPin ? "pin " : "ring ") << tool.axis << ' '
+                                            << tool.start << ", way " << &way - ways);
+            DAG_transform_set(tube, way);
+            MSG_send_dag_modified(tube);
+            MSG_send_update();
+            const auto isThere = [&](double x) {
+                const qxLinear::Point own =
+                    Point(x, 0.5, 0.5) * *DagNodeInstance(tube).worldMatrix().inverse();
+                const auto [u, v] = nearestTo(tube, {own.x(), own.y(), own.z()});
+                bool isIn = false;
+                zq_for_ring(DAG_get_first_trim_region(tube),
+                            [&](const zq_face* face) { isIn |= nurbs::Region(face).contains(u, v, 0); });
+                return isIn;
+            };
+            EXPECT_FALSE(isThere(30));
+            EXPECT_TRUE(isThere(-30));
+        }
+        TearDown(), SetUp();
+    }
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
+#include "commands/surfaces/walls_met.h"
 #include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "geometry/trims/replay.h"
@@ -275,6 +276,12 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     DrawnOnEach ofCutters{side.counts, side.sources.size(), areNew};
     ofCutters.windows = other.sheets.windowsOf(other.surfaces, side.sources.size());
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
+    // In older files nothing tells on which wall users have cut along a line: they go on by its place.
+    const auto hasWay = [](const DrawnSource& its) { return its.through != Vector(); };
+    if (!areBodies && (std::ranges::any_of(side.sources, hasWay) || !MO_are_built_on(side.drawn))) {
+        MO_keep_ways(ofCutters.ways, ofCutters.windows, side.sources);
+        MO_tell_walls_met(surfaces, ofCutters.windows, ofCutters.ways);
+    }
     ofCutters.joint = together;
     const bool areCopies = std::ranges::any_of(other.surfaces, &MetSurface::isCopy) && other.doesEnclose();
     ofCutters.areSheetsCutByBody = other.isGroup() && other.doesEnclose() && !side.doesEnclose();
@@ -427,7 +434,7 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
         plane = replacement.displayable;
         return true;
     }
-    return CommandOf::replace(input, replacement);
+    return LedByGroups::replace(input, replacement);
 }
 
 bool Intersect::onNewParameters(Dag_node* node, const NewParameters& now) {
@@ -490,8 +497,25 @@ bool Intersect::turnSheet() {
     return true;
 }
 
+/// The ways through them go along where all is moved as one.
+void Intersect::followMoves() {
+    std::vector<DagNodeInstance> all;
+    for (const DagNodeInstance& whole : {target.place(), first.place()})
+        if (whole.isValid()) std::ranges::move(MO_surface_nodes_below(whole), std::back_inserter(all));
+    const auto move = groupMoves.followThrow(all);
+    for (DrawnSources* const sources : {&cutTarget, &cutFirst})
+        for (DrawnSource& its : *sources)
+            if (move) its.through = its.through * *move;
+}
+
+bool Intersect::goAlong(const qxLinear::AffineMatrix&) {
+    followMoves();
+    return true;
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
+    followMoves();
     isToLookAt = isOnBoth && !plane;
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
         above{plane ? nullptr : first.value, firstSheets, onFirst, firstCounts, cutFirst, uncutFirst};
@@ -590,12 +614,13 @@ int Intersect::run() {
     const bool isOnlyOtherMet = isOtherMet && onTarget.empty(),
                isOnlyTargetMet = areBodies && !isOtherMet && onFirst.empty();
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
-    const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
-                                       // What one alone has drawn is known by where it lies.
-                                       return showOn(node, outputs, std::move(its),
-                                                     known->inputCount == 1 ? nullptr : known);
-                                   },
-                                   [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
+    const DrawingOfCommand drawing{
+        [this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
+            // What one alone has drawn is known by where it lies, but for a pin through two walls.
+            const bool isPlaceEnough = known->inputCount == 1 && !MO_are_on_both_walls(its, outputs);
+            return showOn(node, outputs, std::move(its), isPlaceEnough ? nullptr : known);
+        },
+        [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     if (!drawOn(below, above, areBodies, isNew, together, drawing) && !isOnlyOtherMet) {
         if (areBodies ? onTarget.empty() && onFirst.empty() : isOnBoth && !plane)
             drawOn(above, below, areBodies, isNew, together, drawing);

@@ -5,6 +5,7 @@
 
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
+#include "commands/group_moves.h"
 #include "commands/hand.h"
 #include "commands/looks_back.h"
 #include "commands/meant_hidden.h"
@@ -15,7 +16,7 @@
 #include "commands/trim/uncut_faces.h"
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : WithHand<CommandOf<Intersect>>,
+struct Intersect final : LedByGroups<WithHand<CommandOf<Intersect>>>,
                          DrawsFromSources,
                          CountsStages,
                          MeansHidden,
@@ -63,10 +64,12 @@ struct Intersect final : WithHand<CommandOf<Intersect>>,
         io("uncutTarget", uncutTarget, NotCopied, Since(7));
         io("uncutFirst", uncutFirst, NotCopied, Since(7));
         io("flushChoice", flushChoice, NotCopied, Since(8));
+        io("moves", groupMoves, NotCopied, Since(9));
     }
     void read(ioReadContext& io) override;
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
+    bool goAlong(const qxLinear::AffineMatrix& move) override;
     int run() override;
     void lookBack() override;
     SourceOfCurve sourcesOfCurves() const override;
@@ -89,5 +92,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>,
     std::vector<int32_t*> stagesCounted(const Dag_node* surface) override {
         return toolStages.counted(surface);
     }
+
+ private:
+    void followMoves();
 };
 extern template class CommandOf<Intersect>;

@@ -189,27 +189,6 @@ void MO_note_normals(MetSurface& its, const zq_spline& line, const CurveStretch&
     }
 }
 
-/// Walls stand round it.
-std::vector<Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
-                                    const std::vector<size_t>& windows) {
-    std::vector<Vector> ways(windows.size());
-    for (size_t window = 0; window < windows.size(); ++window) {
-        std::vector<Vector> normals;
-        for (size_t i = 0; i < cutters.size(); ++i)
-            if (windows[i] == window)
-                for (const Vector& its : cutters[i].normals) normals.push_back(its), normals.push_back(-its);
-        std::vector<const double*> ends;
-        for (const Vector& its : normals) ends.push_back(its.data());
-        Vector way;
-        constexpr double kAside = 0.3;
-        const auto isRound = [&](const Vector& its) { return std::abs(dot(its, way)) < kAside; };
-        if (zq_plane_pts(ends.data(), int(ends.size()), nullptr, way.data()) == 0 &&
-            std::ranges::all_of(normals, isRound))
-            ways[window] = way;
-    }
-    return ways;
-}
-
 AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose, double tolerance)
     : m_cutters(cutters), m_sameEdge(std::max(10 * tolerance, ZQ_tol_dist)), m_faces(cutters.size()) {
     zq_set_box_init(&m_around, 3);

@@ -76,9 +76,6 @@ double MO_look_aside(const zq_surface& surface, double tolerance);
 
 /// Another one has met it there.
 void MO_note_normals(MetSurface& cutter, const zq_spline& line, const CurveStretch& stretch);
-/// In which direction each window goes through what it cuts. Of each cutter, `windows` has the number of its own.
-std::vector<qxLinear::Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
-                                              const std::vector<size_t>& windows);
 
 /// Tells where surfaces lie that aren't cut. Many may ask: thousands of drills have lids.
 class AmongCutters {

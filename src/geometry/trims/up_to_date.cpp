@@ -101,8 +101,11 @@ bool MO_are_trim_insides_as_picked(const Dag_node* surface, const TrimStage& its
     const auto isInsideThere = [&](const trim_selector::Edge& edge) {
         const MO_Curve_on_Surface* const curve = edge.curve;
         if (edge.ranges.empty() || edge.course.inside == CosInside::Unknown) return true;
+        const auto isOnItsWall = [&] {  // those of both walls may have changed places
+            return edge.course.wall == CosWall::Unknown || MO_runs_where(edge.course, *curve);
+        };
         if (curve && curve->surfaceNode == surface && !DAG_is_curve_waiting(curve) &&
-            MO_cos_inside(curve) == edge.course.inside)
+            MO_cos_inside(curve) == edge.course.inside && isOnItsWall())
             return true;
         if (drawn.empty()) drawn = MO_drawn_for_trims(surface, stages);
         return std::ranges::any_of(
