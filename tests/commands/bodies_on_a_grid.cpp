@@ -536,6 +536,10 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                         return together("round", from);
                     }};
     };
+    const auto ball = [this](Op op, const Point& middle, double radius) {
+        return Step{op, [=](const Point& at) { return distance(at, middle) < radius; },
+                    [=, this] { return draw(zq_srf_sph(middle.data(), radius)); }};
+    };
     const auto shapedAsU = [&](const Point& at, double height) {  // 30 by 40, with walls of 10
         const double x = at[0], y = at[1], z = at[2];
         return prism(Op::CutOut,
@@ -596,7 +600,14 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
                       {{30, 15, 10}, {80, 15, 10}, {80, 25, 10}, {40, 25, 10}, {40, 55, 10}, {30, 55, 10}},
                       25),
                 round(Op::Unite, {35, 25, 10}, {5}, 35), shapedAsU({25, 25, 0}, 35),
-                shapedAsU({10, 25, 30}, 30)}}})
+                shapedAsU({10, 25, 30}, 30)}},
+          Case{"a ball that two boxes cut along one circle",
+               {box(Op::Unite, {{0, 0, 0}, {40, 40, 30}}), ball(Op::Unite, {35, 20, 30}, 15),
+                box(Op::CutOut, {{40, 0, 0}, {60, 40, 20}})}},
+          Case{"a ceiling that ends where a bore has left a bit of one beside it",
+               {prism(Op::Unite,
+                      {{40, 15, 5}, {90, 15, 5}, {90, 25, 5}, {50, 25, 5}, {50, 55, 5}, {40, 55, 5}}, 40),
+                round(Op::CutOut, {35, 10, 0}, {15}, 40), box(Op::CutOut, {{35, 5, 10}, {50, 40, 40}})}}})
         for (const bool isNextFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
             Dag_node* whole = its.steps[0].drawn();

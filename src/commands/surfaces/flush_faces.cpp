@@ -18,6 +18,7 @@
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/curves/segments.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -74,36 +75,35 @@ void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs&
     }
 }
 
-/// On which sides of a line the other body lies. Nothing where that isn't the same all along it.
+/// On which sides of a line the other body lies. Nothing where that isn't the same on all of these parts.
 struct BehindLine {
     bool onLeft, onRight;
     bool operator==(const BehindLine&) const = default;
 };
-std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& ground, double aside,
-                                     AmongCutters& amongCutters) {
+std::optional<BehindLine> behindLine(const zq_spline& line, const std::vector<CurveStretch>& parts,
+                                     const MetSurface& ground, double aside, AmongCutters& amongCutters) {
     const zq_surface& surface = *ground.its.surface;
-    const auto uvAt = [&](double share) {
-        return nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
-    };
     const auto isBehind = [&](const Point& beside) {
         double uv[2];
         const bool isFound = zq_cls_pt_srf(&surface, beside.data(), uv) == 1;
         return isFound ? amongCutters.isBehind(ground, nurbs::pointAt(surface, uv[0], uv[1])) : std::nullopt;
     };
     std::optional<BehindLine> all;
-    for (const double share : {0.1, 0.5, 0.9}) {
-        constexpr double kStep = 0.01;
-        const Point uv = uvAt(share), next = uvAt(share + kStep);
-        const Point place = nurbs::pointAt(surface, uv[0], uv[1]);
-        Vector left =
-            cross(nurbs::normalAt(surface, uv[0], uv[1]), nurbs::pointAt(surface, next[0], next[1]) - place);
-        if (!left.normalize()) return std::nullopt;
-        const auto onLeft = isBehind(place + aside * left), onRight = isBehind(place - aside * left);
-        if (!onLeft || !onRight ||
-            all.value_or(BehindLine{*onLeft, *onRight}) != BehindLine{*onLeft, *onRight})
-            return std::nullopt;
-        all = {*onLeft, *onRight};
-    }
+    for (const CurveStretch& part : parts)
+        for (const double share : {0.1, 0.5, 0.9}) {
+            constexpr double kStep = 0.01;
+            const Point uv = nurbs::pointAt(line, std::lerp(part.from, part.to, share)),
+                        next = nurbs::pointAt(line, std::lerp(part.from, part.to, share + kStep)),
+                        place = nurbs::pointAt(surface, uv[0], uv[1]);
+            Vector left = cross(nurbs::normalAt(surface, uv[0], uv[1]),
+                                nurbs::pointAt(surface, next[0], next[1]) - place);
+            if (!left.normalize()) return std::nullopt;
+            const auto onLeft = isBehind(place + aside * left), onRight = isBehind(place - aside * left);
+            if (!onLeft || !onRight ||
+                all.value_or(BehindLine{*onLeft, *onRight}) != BehindLine{*onLeft, *onRight})
+                return std::nullopt;
+            all = {*onLeft, *onRight};
+        }
     return all;
 }
 
@@ -140,10 +140,40 @@ bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const MetS
                        double tolerance, AmongCutters& amongCutters) {
     if (face.flush || !runsAlongEdge(line, *face.its.surface, other, tolerance)) return false;
     for (const bool isTouched : {false, true})
-        if (const auto behind =
-                behindLine(line, face, lookAside(*other.its.surface, isTouched, tolerance), amongCutters))
+        if (const auto behind = behindLine(line, {{line.start(), line.end()}}, face,
+                                           lookAside(*other.its.surface, isTouched, tolerance), amongCutters))
             return behind->onLeft == behind->onRight;
     return false;
+}
+
+/// Where another line ends on this one, other faces may go on beside it.
+std::vector<CurveStretch> partsBetweenOthers(const zq_spline& line, const MetSurface& face,
+                                             double tolerance) {
+    const zq_surface& surface = *face.its.surface;
+    const nurbs::CurveSearch search(&line);
+    std::vector<double> places{line.start(), line.end()};
+    for (const MetLine& other : face.lines) {
+        const zq_spline& its = *other.curve.spline;
+        for (const double end : {its.start(), its.end()}) {
+            const Point uv = nurbs::pointAt(its, end);
+            nurbs::CurvePoint next;
+            if (&its == &line || !search.closest(uv.data(), next)) continue;
+            const Point on = nurbs::pointAt(line, next.t);
+            if (distance(nurbs::pointAt(surface, uv[0], uv[1]), nurbs::pointAt(surface, on[0], on[1])) <
+                10 * tolerance)
+                places.push_back(next.t);
+        }
+    }
+    std::ranges::sort(places);
+    std::vector<CurveStretch> parts;
+    const double least = 1e-3 * (line.end() - line.start());
+    for (const double place : places)
+        if (parts.empty())
+            parts.push_back({place, place});
+        else if (place - parts.back().from > least)
+            parts.back().to = place, parts.push_back({place, place});
+    parts.pop_back();
+    return parts;
 }
 
 /// Whether the other body lies on one side of it only. Among flush faces that is on another side than their normals tell.
@@ -152,8 +182,8 @@ bool partsFace(MetLine& line, const MetSurface& face, const MetSurface& other, d
     const zq_spline& curve = *line.curve.spline;
     if (!face.flush) return !line.doTouch && !isOnlyEdgeTouched(curve, face, other, tolerance, amongCutters);
     if (!line.doTouch && !face.flush->isLarger) return true;
-    const auto behind =
-        behindLine(curve, face, lookAside(*other.its.surface, line.doTouch, tolerance), amongCutters);
+    const auto behind = behindLine(curve, partsBetweenOthers(curve, face, tolerance), face,
+                                   lookAside(*other.its.surface, line.doTouch, tolerance), amongCutters);
     if (!behind) return true;
     line.curve.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
     return behind->onLeft != behind->onRight;
@@ -192,12 +222,27 @@ void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, do
     std::unordered_set<const Dag_node*> areCut;
     for (const MO_Curve_on_Surface* line : body.drawn)
         if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    const auto leaveWhatParts = [&](MetSurface& face) {
+        std::vector<MetLine> parting;
+        std::vector<char> doPart;
+        for (MetLine& line : face.lines)
+            doPart.push_back(partsFace(line, face, others[line.cutter], tolerance, amongCutters));
+        for (size_t i = 0; i < doPart.size(); ++i)
+            if (doPart[i]) parting.push_back(std::move(face.lines[i]));
+        face.lines = std::move(parting);
+    };
     for (MetSurface& face : body.faces) {
-        const bool hasOwnEdges = !face.flush && !areCut.contains(face.its.node);
-        for (MetLine& line : std::exchange(face.lines, {}))
-            if (!(hasOwnEdges && MO_runs_along_edges(*line.curve.spline, face, 2 * tolerance)) &&
-                partsFace(line, face, others[line.cutter], tolerance, amongCutters))
-                face.lines.push_back(std::move(line));
+        std::vector<MetLine> alongOwnEdges;
+        for (MetLine& line : std::exchange(face.lines, {})) {
+            const bool isAlong = !face.flush && MO_runs_along_edges(*line.curve.spline, face, 2 * tolerance);
+            (isAlong ? alongOwnEdges : face.lines).push_back(std::move(line));
+        }
+        leaveWhatParts(face);
+        // They part no piece of the face. Where nothing else is drawn, they tell that it was cut by where its pieces lie.
+        if (face.lines.empty() && areCut.contains(face.its.node)) {
+            face.lines = std::move(alongOwnEdges);
+            leaveWhatParts(face);
+        }
         leaveOutDoubled(face, others, tolerance);
     }
 }
