@@ -79,6 +79,29 @@ TEST_F(Corners, FilletsTrimWhatOthersGiveBack) {
     MO_cmd_execute(fillets[0]->command()), MSG_send_update(), expect(8100, "and made again");
 }
 
+/// The same floor may begin at any of its corners, and run either way round.
+TEST_F(Corners, TrimFloorsThatAreDrawnAnew) {
+    for (FilletSrf* fillet : fillets)
+        change(fillet, &FilletSrf::settings, [&] {
+            auto settings = fillet->settings;
+            settings.trim = EndTrim::Surfaces;
+            return settings;
+        }());
+    MSG_send_update();
+    const CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::Surfaces);
+    MSG_send_update();
+    const double left = PatchworkTrims::areaOf(floor);
+    const double places[][3] = {{0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}};
+    for (const int from : {2, 1, 3, 0})
+        for (const int step : {3, 1}) {
+            DAG_replace_zq_surface(
+                floor, zq_srf_pln(places[from], places[(from + step) % 4], places[(from + 4 - step) % 4]));
+            MSG_send_dag_modified(floor), MSG_send_update();
+            EXPECT_EQ(corner.command()->status, 0) << from << ' ' << step;
+            EXPECT_NEAR(PatchworkTrims::areaOf(floor), left, 1) << from << ' ' << step;
+        }
+}
+
 TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::Curves);
     MSG_send_update();

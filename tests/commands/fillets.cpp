@@ -1108,6 +1108,24 @@ TEST_F(Fillets, BlendsTrimTheirSides) {
     EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
 }
 
+/// While the first panel is far above it, the blend leaves the slope upwards.
+TEST_F(Fillets, BlendsTrimTheirOtherSideForAWhile) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, -50, 0});
+    Dag_node* const slope = sheet({0, 20, 10}, {100, 0, 0}, {0, 50, 20});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0.5)};
+    made->second = {MoContact(DagNodeInstance(slope), MO_CmdContact::AtV, 0.5)};
+    made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    const auto expectUpperHalf = [&](bool isLeft, const char* when) {
+        EXPECT_EQ(isThere(slope, 0.5, 0.75), isLeft) << when;
+        EXPECT_EQ(isThere(slope, 0.5, 0.25), !isLeft) << when;
+    };
+    MSG_send_update(), expectUpperHalf(true, "as drawn");
+    lift(panel, 500), expectUpperHalf(false, "the panel lifted");
+    lift(slope, 500), expectUpperHalf(true, "both lifted");
+}
+
 /// A ring drawn on a panel, and the end of a pipe above it: the panel opens into the pipe.
 TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
     Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});

@@ -12,6 +12,8 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
@@ -47,6 +49,24 @@ bool followsCurves(const Dag_node* surface, int stage) {
     return its && std::ranges::all_of(its->picks, [&](const trim_selector& pick) {
                return !pick.edges.empty() && std::ranges::all_of(pick.edges, isFollowed);
            });
+}
+
+bool isThere(const TrimFaces& left, const std::pair<double, double>& place) {
+    return zq_find_in_ring(left.ring.get(), [&](const zq_face* face) {
+        return ZQI_isParameterValueActive(face, place.first, place.second) == 1;
+    });
+}
+
+/// Curves on a surface that was drawn anew in other parameters may run there as if they had only moved, with the other side behind them.
+bool takesWhatStays(const Dag_node* surface, int stage, const SurfaceEnd& end) {
+    const auto left = trimFacesAt(surface, stage);
+    if (!left) return false;
+    std::shared_ptr<const TrimFaces> before;
+    return std::ranges::any_of(end.behind, [&](const auto& place) {
+        if (isThere(*left, place)) return false;
+        if (!before) before = trimFacesAt(surface, stage - 1);
+        return !before || isThere(*before, place);
+    });
 }
 
 }  // namespace
@@ -91,7 +111,9 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const int stage = static_cast<int>((*own)->trimStage) + 1;
             const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
             const bool areSeveral = count != before.end() && (count->second > 1 || wish.curves.size() > 1);
-            if (!areSeveral && !wish.points.empty() && wasThere && followsCurves(surface, stage)) continue;
+            if (!areSeveral && !wish.points.empty() && wasThere && followsCurves(surface, stage) &&
+                !takesWhatStays(surface, stage, end))
+                continue;
             const bool isLeftBefore = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage - 1);
             // Along its border nothing is cut off: what had gone is whole again.
             if (replaceTrimStages(surface, stage, 1, {&wish, 1}) == TrimStatus::NothingCutOff && !wasThere &&

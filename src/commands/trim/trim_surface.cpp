@@ -51,6 +51,11 @@ int TrimSurface::validate() const {
     return surface && trims && !trims->stages.empty() ? 0 : -1;
 }
 
+/// In the same update, a curve that moves along may have got its other side to keep.
+bool TrimSurface::goAlong(const qxLinear::AffineMatrix&) {
+    return MO_are_trims_up_to_date(surface);
+}
+
 int TrimSurface::run() {
     const bool isUpToDate = MO_are_trims_up_to_date(surface);
     if (isUpToDate && command()->status == 0) return 0;

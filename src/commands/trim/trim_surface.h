@@ -26,6 +26,7 @@ struct TrimSurface final : CommandOf<TrimSurface> {
 
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
+    bool goAlong(const qxLinear::AffineMatrix& move) override;
     int run() override;
     int undo() override { return 0; }  // the surface isn't its own
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
