@@ -247,15 +247,23 @@ class Shell {
                      const ShellReaches& reaches, ShellPiece& made) const {
         const ShellGround& piece = m_pieces[number];
         UvBox box;
+        constexpr double kRounding = 1e-9;
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
             if (std::ranges::any_of(reaches[i], [](const EdgeReach& reach) {
-                    return !reach.isLost && !(reach.from < reach.to);
+                    return !reach.isLost && !(reach.to - reach.from > kRounding);
                 })) {
                 made.made.status = OffsetSurface::Folded;  // neighbours have come together over it
                 return;
             }
             if (!box.include(m_loops[i], reaches[i], edges)) return;
+        }
+        for (const bool v : {false, true}) {
+            const zq_surface::Direction& d = nurbs::directionOf(*piece.shape.surface, v);
+            if (box.to[v] - box.from[v] > kRounding * (d.end() - d.start())) continue;
+            // Its neighbours just meet, as in a rib of twice the distance: it is made as nothing. On two sides, each is made for itself.
+            made.made.status = m_offset.isTwoSided ? OffsetSurface::Folded : OffsetSurface::Made;
+            return;
         }
         const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
         const std::span<const OffsetPole> poles = edges.polesOf(number);
