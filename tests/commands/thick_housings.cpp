@@ -177,6 +177,20 @@ TEST_F(ThickHousings, HaveSolidRibs) {
         }
 }
 
+/// Inside a pipe of twice the thickness there is nothing at all.
+TEST_F(ThickHousings, HaveRoomInside) {
+    walls(rectangle(0, 0, 4, 4, 0), 20);
+    SurfaceOffsetTool& tool = thicken();
+    for (const bool makesWalls : {true, false}) {
+        change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
+        for (const double distance : {2., -2.}) {
+            change(&tool, &SurfaceOffsetTool::distance, distance);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+        }
+    }
+}
+
 /// The rounds beside an edge that is left sharp meet at a mitre: the command that makes them trims them by then. That is no cut of users,
 /// which wouldn't count.
 TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {
