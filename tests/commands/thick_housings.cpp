@@ -57,8 +57,9 @@ class ThickHousings : public WithBodies {
         ASSERT_EQ(round->corners.size(), 4u);
     }
     SurfaceOffsetTool& thicken() {
-        for (const auto* rounded : {&round->fillets, &round->corners})
-            faces.insert(faces.end(), rounded->begin(), rounded->end());
+        if (round)
+            for (const auto* rounded : {&round->fillets, &round->corners})
+                faces.insert(faces.end(), rounded->begin(), rounded->end());
         auto made = std::make_unique<SurfaceOffsetTool>();
         for (Dag_node* face : faces) made->surfaces.emplace_back(DagNodeInstance(face));
         made->makesWalls = true;
@@ -143,6 +144,51 @@ TEST_F(ThickHousings, HaveRimsBehindSmallRounds) {
             const double volume = inside(bothSides ? thick : 0) - inside(-thick);
             EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
         }
+}
+
+/// A rib that is twice as thick as its tray is solid: nothing is left inside its top, and its sides meet below that.
+TEST_F(ThickHousings, HaveSolidRibs) {
+    constexpr double kDeep = 60;
+    for (const double thick : {0.5, 1.5, 2.})
+        for (const bool bothSides : {false, true}) {
+            SCOPED_TRACE(testing::Message() << bothSides << " " << thick);
+            faces.clear();
+            const double end = 20 + 2 * thick;
+            const Place section[] = {{0, 0, 25},   {0, 0, 0},   {20, 0, 0}, {20, 0, 10},
+                                     {end, 0, 10}, {end, 0, 0}, {64, 0, 0}, {64, 0, 25}};
+            double length = 0;
+            for (size_t i = 0; i + 1 < std::size(section); ++i) {
+                const Place &a = section[i], &b = section[i + 1], across{a[0], kDeep, a[2]};
+                show(zq_srf_pln(a.data(), b.data(), across.data()));
+                length += std::hypot(b[0] - a[0], b[2] - a[2]);
+            }
+            SurfaceOffsetTool& tool = thicken();
+            change(&tool, &SurfaceOffsetTool::bothSides, bothSides);
+            change(&tool, &SurfaceOffsetTool::distance, -thick);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, 0);
+            std::vector<Dag_node*> all = bothSides ? tool.resultsOn(1) : faces;
+            for (const std::vector<Dag_node*>& more :
+                 {tool.resultsOn(0), std::vector<Dag_node*>(tool.walls.begin(), tool.walls.end())})
+                all.insert(all.end(), more.begin(), more.end());
+            std::erase_if(all, MO_is_absent);
+            const double area = bothSides ? 2 * thick * length : thick * (length + 2 * thick);
+            EXPECT_NEAR(volumeOf(shellsOf(all)), kDeep * area, 1e-4 * kDeep * area);
+        }
+}
+
+/// Inside a pipe of twice the thickness there is nothing at all.
+TEST_F(ThickHousings, HaveRoomInside) {
+    walls(rectangle(0, 0, 4, 4, 0), 20);
+    SurfaceOffsetTool& tool = thicken();
+    for (const bool makesWalls : {true, false}) {
+        change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
+        for (const double distance : {2., -2.}) {
+            change(&tool, &SurfaceOffsetTool::distance, distance);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+        }
+    }
 }
 
 /// The rounds beside an edge that is left sharp meet at a mitre: the command that makes them trims them by then. That is no cut of users,

@@ -8,6 +8,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/groups.h"
 #include "base/os/tasks.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -183,6 +184,7 @@ class Shell {
                 made[i].made.status = OffsetSurface::Folded;
             made[i].faces = std::move(left.faces);
         });
+        refuseNothing(made);
         closeEdges(made);
         for (size_t i = 0; i < m_loops.size(); ++i) {
             double& deviation = made[m_loops[i].piece].made.deviation;
@@ -193,6 +195,22 @@ class Shell {
         }
         measureCorners(made, edges, reaches);
         return made;
+    }
+
+    /// Of each body something has to be left.
+    void refuseNothing(std::vector<ShellPiece>& made) const {
+        qx::Groups<> bodies(made.size());
+        for (const ShellLoop& loop : m_loops)
+            for (const EdgeStretch& stretch : loop.stretches)
+                if (stretch.other >= 0) bodies.join(stretch.piece, stretch.other);
+        std::vector<char> isLeft(made.size());
+        for (size_t i = 0; i < made.size(); ++i)
+            if (made[i].made.surface) isLeft[bodies.of(int32_t(i))] = 1;
+        for (size_t i = 0; i < made.size(); ++i) {
+            OffsetSurface::Status& status = made[i].made.status;
+            if (status == OffsetSurface::Made && !m_layout.isSpent(i) && !isLeft[bodies.of(int32_t(i))])
+                status = OffsetSurface::Folded;
+        }
     }
 
     /// Nothing else tells where sheets that enclose nothing have come apart.
@@ -247,15 +265,23 @@ class Shell {
                      const ShellReaches& reaches, ShellPiece& made) const {
         const ShellGround& piece = m_pieces[number];
         UvBox box;
+        constexpr double kRounding = 1e-9;
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
             if (std::ranges::any_of(reaches[i], [](const EdgeReach& reach) {
-                    return !reach.isLost && !(reach.from < reach.to);
+                    return !reach.isLost && !(reach.to - reach.from > kRounding);
                 })) {
                 made.made.status = OffsetSurface::Folded;  // neighbours have come together over it
                 return;
             }
             if (!box.include(m_loops[i], reaches[i], edges)) return;
+        }
+        for (const bool v : {false, true}) {
+            const zq_surface::Direction& d = nurbs::directionOf(*piece.shape.surface, v);
+            if (box.to[v] - box.from[v] > kRounding * (d.end() - d.start())) continue;
+            // Its neighbours just meet, as in a rib of twice the distance: it is made as nothing. On two sides, each is made for itself.
+            made.made.status = m_offset.isTwoSided ? OffsetSurface::Folded : OffsetSurface::Made;
+            return;
         }
         const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
         const std::span<const OffsetPole> poles = edges.polesOf(number);

@@ -70,7 +70,10 @@ class ShellWalls {
                 if ((isFree || isOpenTip({i, k})) && !isLost) addEdge({i, k});
             }
         closeCorners();
-        for (const EdgeStretch& edge : m_layout.spentEdges()) closeRound(edge);
+        for (const EdgeStretch& edge : m_layout.spentEdges()) closeSpent(edge);
+        for (const ShellLoop& loop : m_loops)
+            for (const EdgeStretch& edge : loop.stretches)
+                if (edge.kind == EdgeStretch::Free && !m_sides[0][edge.piece].made.surface) closeSpent(edge);
         std::vector<ZqOwned<zq_surface>> made;
         for (const Wall& wall : m_walls)
             if (ZqOwned<zq_surface> its = wallAlong(wall)) made.push_back(std::move(its));
@@ -278,8 +281,8 @@ class ShellWalls {
         return {};
     }
 
-    /// The free edge of a round that is spent leads to the one point where the walls on both sides of it meet.
-    void closeRound(const EdgeStretch& edge) {
+    /// The free edge of what has nothing left on the other side leads to the one point where the walls beside it meet.
+    void closeSpent(const EdgeStretch& edge) {
         const WallEnd* ends[2] = {};
         for (const int i : {0, 1}) {
             double uv[2];
