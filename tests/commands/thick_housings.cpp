@@ -116,6 +116,31 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRounds) {
     }
 }
 
+/// So are panels at an angle that are as thick as the round between them: that is fitted, and nothing that users could see is left of it.
+TEST_F(ThickHousings, AreSharpInsideBehindRoundsOfTheirThickness) {
+    constexpr double kWide = 60, kLong = 100, kThick = 2;
+    for (int degrees = 20; degrees <= 160; degrees += 10) {
+        SCOPED_TRACE(degrees);
+        const double angle = degrees * std::numbers::pi / 180, x = kWide * std::cos(angle),
+                     z = kWide * std::sin(angle);
+        faces = {sheet({kWide, 0, 0}, {-kWide, 0, 0}, {0, kLong, 0}),
+                 sheet({x, 0, z}, {-x, 0, -z}, {0, kLong, 0})};
+        edges.clear(), edge({0, 0, 0}, {0, kLong, 0}, kThick);
+        run();
+        SurfaceOffsetTool& tool = thicken();
+        change(&tool, &SurfaceOffsetTool::distance, -kThick);
+        MSG_send_update();
+        EXPECT_EQ(tool.command()->status, 0);
+        std::vector<Dag_node*> all = tool.resultsOn(0);
+        all.insert(all.end(), faces.begin(), faces.end());
+        all.insert(all.end(), tool.walls.begin(), tool.walls.end());
+        std::erase_if(all, MO_is_absent);
+        const double flat = 2 * (kWide - kThick / std::tan(angle / 2)),
+                     volume = kLong * kThick * (flat + (std::numbers::pi - angle) * kThick / 2);
+        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
+    }
+}
+
 /// At the rim of a tray the arcs of such rounds lead to sharp corners. On both sides at once, too.
 TEST_F(ThickHousings, HaveRimsBehindSmallRounds) {
     constexpr double kWide = 60, kDeep = 40, kHigh = 50, kRadius = 1.5;

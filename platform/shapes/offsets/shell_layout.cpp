@@ -252,8 +252,9 @@ void ShellLayout::findSpent(const std::vector<nurbs::EdgeJoint>& joints, PieceAt
     std::vector<char> isLeft(m_pieces.size());
     for (size_t i = 0; i < m_pieces.size(); ++i) {
         if (!m_pieces[i].shape.faces)
-            m_spent[i] = MS_spent_round(*m_pieces[i].shape.surface,
-                                        m_isTurned[i] ? -m_offset.distance : m_offset.distance);
+            m_spent[i] =
+                MS_spent_round(*m_pieces[i].shape.surface,
+                               m_isTurned[i] ? -m_offset.distance : m_offset.distance, m_offset.tolerance);
         if (!isSpent(i)) isLeft[bodies.of(int32_t(i))] = 1;
     }
     for (size_t i = 0; i < m_pieces.size(); ++i)

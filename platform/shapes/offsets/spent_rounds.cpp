@@ -1,5 +1,6 @@
 #include "shapes/offsets/spent_rounds.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/linear/points.h"
@@ -8,12 +9,13 @@
 
 using qxLinear::Vector;
 
-SpentRound MS_spent_round(const zq_surface& surface, double distance) {
+SpentRound MS_spent_round(const zq_surface& surface, double distance, double tolerance) {
     SpentRound spent;
     for (const bool v : {false, true}) spent.across[v] = nurbs::directionOf(surface, v).form == ZQ_FORM_OPEN;
     const nurbs::SurfaceView view(surface);
     constexpr int kPlaces = 6;
-    constexpr double kLeft = 1e-6;
+    // Rounds are fitted: one that is as large as the distance may bend a little less here and there.
+    const double kLeft = std::min(tolerance / std::abs(distance), 0.01);
     for (int i = 0; i < kPlaces * kPlaces && spent; ++i) {
         const double u = (i % kPlaces + 0.5) / kPlaces, v = (i / kPlaces + 0.5) / kPlaces;
         double d[18];

@@ -7,5 +7,5 @@ struct SpentRound {
 
     explicit operator bool() const { return across[0] || across[1]; }
 };
-/// Everywhere, not only at a place that bends more sharply than the rest.
-SpentRound MS_spent_round(const zq_surface& surface, double distance);
+/// Everywhere, not only at a place that bends more sharply than the rest. What is left may be as wide as the tolerance.
+SpentRound MS_spent_round(const zq_surface& surface, double distance, double tolerance);
