@@ -435,11 +435,13 @@ TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
     for (const Case& its :
          {Case{"a bore beyond", Op::CutOut, 60, 10}, Case{"a boss beyond", Op::Unite, 60, 10, 5},
           Case{"a notch beyond", Op::CutOut, 60, 0}, Case{"a notch before", Op::CutOut, 40, 0},
-          Case{"a groove before", Op::CutOut, 40, 0, 10, 70}})
+          Case{"a groove before", Op::CutOut, 40, 0, 10, 70},
+          Case{"a bore as wide as the block", Op::CutOut, 50, 30, -5, 60}})
         for (const bool isSheetFirst : {true, false}) {
             SCOPED_TRACE(std::string(its.name) + (isSheetFirst ? ", sheet first" : ""));
-            const Box square{{its.middle - 10, 30 - its.length / 2, its.low},
-                             {its.middle + 10, 30 + its.length / 2, 45}};
+            const double wide = std::max(its.radius, 10.);
+            const Box square{{its.middle - wide, 30 - its.length / 2, its.low},
+                             {its.middle + wide, 30 + its.length / 2, 45}};
             const Point foot(its.middle, 30, its.low), top(its.middle, 30, 45);
             const Shape block = in(kBlock), tool = [=](const Point&at) {
                 const bool isRound = its.radius > 0;

@@ -20,6 +20,7 @@
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
 #include "commands/surfaces/walls_met.h"
+#include "commands/trim/beside_sheet.h"
 #include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "geometry/trims/replay.h"
@@ -593,12 +594,15 @@ int Intersect::run() {
                                 {above.surfaces, onFirst, uncutFirst, above.meant}, flush, tolerance,
                                 flushChoice);
     }
-    // Lines tell where a sheet parts the body until it lies in a face. From then on places do.
-    if (isHalving && (!flush.empty() || halved.uncut.isInsideGone)) {
+    const bool isSheetHidden =
+        isHalving && !sheet.uncut.isInsideGone && MO_is_sheet_hidden_beside(sheet.uncut, sheet.drawn);
+    // Lines tell where a sheet parts the body until it lies in a face, or users have hidden it. From then on places do.
+    if (isHalving && (!flush.empty() || isSheetHidden || halved.uncut.isInsideGone)) {
         halved.uncut.learn(halved.drawn, halved.meant);
         // The outline of a face that it lies in is drawn by the walls beside that, and tells nothing.
         constexpr CutPart kOutside{TrimSide::Discard, false};
-        const bool isCutAround = !flush.empty() && MO_parts_cut_off(sheet.drawn).contains(kOutside);
+        const bool isCutAround =
+            isSheetHidden || (!flush.empty() && MO_parts_cut_off(sheet.drawn).contains(kOutside));
         sheet.uncut.learn(sheet.drawn, isCutAround ? std::optional(kOutside) : std::nullopt);
     }
     const bool isHalved = isHalving && halved.uncut.isInsideGone,

@@ -4,11 +4,28 @@
 #include <map>
 
 #include "commands/trim/uncut_faces.h"
+#include "geometry/trims/cut.h"
+#include "nurbs/rings.h"
 #include "scene/flags.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/regions/uv_regions.h"
 
 using DrawnLines = std::vector<Output<MO_Curve_on_Surface*>>;
+
+bool MO_is_sheet_hidden_beside(const UncutFaces& sheet, const DrawnLines& drawn) {
+    std::map<const Dag_node*, std::vector<const zq_spline*>> lines;
+    for (const MO_Curve_on_Surface* const line : drawn) {
+        if (!line || !line->surfaceNode) continue;
+        if (!sheet.isHiddenSince(line->surfaceNode) || MO_cos_is_trim_boundary(line)) return false;
+        if (!DAG_is_curve_waiting(line)) lines[line->surfaceNode].push_back(line->spline);
+    }
+    return !lines.empty() && std::ranges::all_of(lines, [](const auto& its) {
+        const ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(its.first)));
+        return MO_uv_regions(whole.get(), its.second, MO_trim_gap(its.first)).size() <= 1;
+    });
+}
 
 BesideSheet BesideSheet::asMet(const UncutFaces& faces, const DrawnLines& drawn) {
     BesideSheet its;

@@ -7,6 +7,10 @@
 
 struct UncutFaces;
 
+/// Users have hidden the sheet where nothing of it lay in the body: its lines enclose nothing. What lies in the body elsewhere closes it.
+bool MO_is_sheet_hidden_beside(const UncutFaces& sheet,
+                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+
 struct BesideSheet {
     bool isBeside = false;
     std::vector<Dag_node*> gone, whole;  ///< when both last met, of those that the sheet didn't go through
