@@ -1,5 +1,6 @@
 // Two boxes are united, or one is cut out of the other, and that is grouped and does the same with a block. All are drawn on a grid, so that
 // faces of several come to lie in each other.
+#include <numeric>
 #include <optional>
 
 #include "commands/history.h"
@@ -366,6 +367,29 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
     struct Step {
         Op op;
         Box box;
+        bool isRound = false;  ///< an upright pin that fits into the box
+
+        Shape shape() const {
+            if (!isRound) return in(box);
+            const Point middle = foot();
+            return [=, its = *this](const Point& at) {
+                return its.box(at) < 0 && std::hypot(at[0] - middle[0], at[1] - middle[1]) < its.radius();
+            };
+        }
+        Point foot() const {
+            return {std::midpoint(box.low[0], box.high[0]), std::midpoint(box.low[1], box.high[1]),
+                    box.low[2]};
+        }
+        double radius() const { return (box.high[0] - box.low[0]) / 2; }
+    };
+    const auto drawn = [this](const Step& step) {
+        if (!step.isRound) return draw(step.box);
+        const size_t from = faces.size();
+        const Point foot = step.foot(), top(foot[0], foot[1], step.box.high[2]);
+        const double up[] = {0, 0, 1};
+        draw(zq_srf_cyl(foot.data(), top.data(), step.radius()));
+        for (const Point& end : {foot, top}) face({}, {zq_bs_cir_CrN(end.data(), step.radius(), up)});
+        return together("pin", from);
     };
     struct Case {
         const char* name;
@@ -389,22 +413,30 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
                {{Op::CutOut, {{35, 30, 25}, {60, 60, 60}}}, {Op::Unite, {{30, 35, 20}, {60, 70, 50}}}},
                0,
                0,
-               {5, 15, 5, 0, -15, 0}}}) {
+               {5, 15, 5, 0, -15, 0}},
+          Case{"a pocket into the side of the block, until a bore cuts its rim, though all was halved since",
+               {{0, 0, 0}, {80, 60, 30}},
+               {{Op::CutOut, {{5, 5, 5}, {75, 55, 35}}},
+                {Op::CutOut, {{12, 37, -5}, {28, 53, 45}}, true},
+                {Op::CutOut, {{40, -5, -5}, {90, 65, 45}}}},
+               0,
+               1,
+               {-5, 0}}}) {
         SCOPED_TRACE(its.name);
         std::vector<Step> steps = its.steps;
         const auto shapeUpTo = [&](size_t count) {
             Shape shape = in(its.block);
-            for (size_t i = 0; i < count; ++i) shape = made(shape, steps[i].op, in(steps[i].box));
+            for (size_t i = 0; i < count; ++i) shape = made(shape, steps[i].op, steps[i].shape());
             return shape;
         };
         Dag_node *whole = draw(its.block), *moved = nullptr;
         for (size_t i = 0; i < steps.size(); ++i) {
             const std::vector<Dag_node*> ofWhole = faces;
-            Dag_node* const next = draw(steps[i].box);
+            Dag_node* const next = drawn(steps[i]);
             if (i == its.moved) moved = next;
             meet(next, whole);
             const Shape before = shapeUpTo(i), shape = shapeUpTo(i + 1);
-            cutTo(shape, before, ofWhole), cutTo(shape, in(steps[i].box), childrenOf(next), before);
+            cutTo(shape, before, ofWhole), cutTo(shape, steps[i].shape(), childrenOf(next), before);
             MSG_send_update();
             Dag_node* const both = make("both");
             for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
@@ -417,7 +449,8 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
             place[its.axis] = by;
             edit([&] { moveTo(moved, place); });
             steps[its.moved].box = its.steps[its.moved].box.moved(place);
-            expectShape(shapeUpTo(steps.size()));
+            std::ranges::any_of(steps, &Step::isRound) ? expectVolume(shapeUpTo(steps.size()))
+                                                       : expectShape(shapeUpTo(steps.size()));
         }
         TearDown(), SetUp();
         faces.clear();

@@ -1,8 +1,13 @@
 // Housings with a bulged roof, rounded all round, that get a thickness.
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/set_face.h"
 #include "commands/trim/absent.h"
 #include "events/events.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
@@ -138,6 +143,63 @@ TEST_F(ThickHousings, AreSharpInsideBehindRoundsOfTheirThickness) {
         const double flat = 2 * (kWide - kThick / std::tan(angle / 2)),
                      volume = kLong * kThick * (flat + (std::numbers::pi - angle) * kThick / 2);
         EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
+    }
+}
+
+/// A tray on a ring is one wall with one round at its foot, and has four of each when the ring becomes a square.
+TEST_F(ThickHousings, GoOnRoundTraysThatGetCorners) {
+    constexpr double kHalf = 30, kHigh = 20, kRadius = 3, kThick = 1, kPi = std::numbers::pi;
+    const auto outline = [](bool isRound) {
+        return isRound ? shapes_test::circle({0, 0, 0}, kHalf, {0, 0, 1})
+                       : shapes_test::polyline({{kHalf, 0, 0},
+                                                {kHalf, kHalf, 0},
+                                                {-kHalf, kHalf, 0},
+                                                {-kHalf, -kHalf, 0},
+                                                {kHalf, -kHalf, 0},
+                                                {kHalf, 0, 0}});
+    };
+    Dag_node* const ring = add(outline(true));
+    auto drafted = std::make_unique<Draft>();
+    drafted->curves = {on(ring)}, drafted->height.add(0, kHigh);
+    const Draft& draft = install(std::move(drafted));
+    auto flat = std::make_unique<SetFace>();
+    flat->curves = {on(ring)};
+    Dag_node* const floor = install(std::move(flat)).surface;
+    const auto normalOf = [](Dag_node* node) {
+        const zq_surface& its = *DAG_get_zq_surface(node);
+        return nurbs::normalAt(its, std::midpoint(its.u.start(), its.u.end()), its.v.start());
+    };
+    auto rounded = std::make_unique<FilletSrf>();
+    rounded->first = {floor}, rounded->second = {draft.walls.at(0).value};
+    const zq_surface& wall = *DAG_get_zq_surface(draft.walls[0]);
+    const auto place = at(wall, std::midpoint(wall.u.start(), wall.u.end()), wall.v.start());
+    const qxLinear::Vector out(place[0], place[1], 0);
+    const bool isFloorUp = normalOf(floor)[2] > 0;
+    rounded->isFirstFlipped = !isFloorUp, rounded->isSecondFlipped = dot(normalOf(draft.walls[0]), out) > 0;
+    rounded->settings.radius = kRadius, rounded->settings.trim = EndTrim::Surfaces;
+    const FilletSrf& fillet = install(std::move(rounded));
+
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* node : {floor, draft.walls[0].value, fillet.surfaces.at(0).value})
+        made->surfaces.emplace_back(node);
+    made->distance = isFloorUp ? -kThick : kThick, made->makesWalls = true;
+    const SurfaceOffsetTool& tool = install(std::move(made));
+    const auto inside = [=](bool isRound, double more) {
+        const double radius = kRadius + more, half = kHalf + more, lost = (1 - kPi / 4) * radius * radius,
+                     middle = radius * (10 - 3 * kPi) / (12 - 3 * kPi);
+        return (isRound ? kPi : 4) * (half * half * (kHigh + more) - 2 * lost * (half - middle));
+    };
+    for (const bool isRound : {true, false, true, false}) {
+        SCOPED_TRACE(isRound);
+        DAG_replace_zq_spline(ring, outline(isRound));
+        MSG_send_dag_modified_geometry(ring), MSG_send_update();
+        EXPECT_EQ(tool.command()->status, 0);
+        std::vector<Dag_node*> all = tool.resultsOn(0);
+        for (const SurfaceInShell& its : tool.surfaces) all.push_back(its.surface->node());
+        all.insert(all.end(), tool.walls.begin(), tool.walls.end());
+        std::erase_if(all, MO_is_absent);
+        const double volume = inside(isRound, kThick) - inside(isRound, 0);
+        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-3 * volume);
     }
 }
 

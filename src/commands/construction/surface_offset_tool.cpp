@@ -61,6 +61,10 @@ std::vector<int32_t*> SurfaceOffsetTool::stagesCounted(const Dag_node* surface) 
     return counted;
 }
 
+bool SurfaceOffsetTool::takeWall(Dag_node* wall, std::span<Dag_node* const> beside) {
+    return takeInto(surfaces, wall, beside, [](const SurfaceInShell& its) { return its.surface->node(); });
+}
+
 /// Surfaces that may hang together, and depend on no others.
 struct SurfaceOffsetTool::Together {
     std::vector<size_t> members;  ///< numbers of surfaces

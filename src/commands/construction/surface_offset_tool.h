@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "commands/construction/offset_command.h"
+#include "commands/fillets/reads_whole_posts.h"
 #include "commands/made_of.h"
 #include "commands/remembered.h"
 #include "commands/tolerances.h"
@@ -31,6 +32,7 @@ struct SurfaceInShell {
 
     SurfaceInShell() = default;
     SurfaceInShell(DagNodeInstance s) : surface(std::move(s)) {}
+    SurfaceInShell(Dag_node* s) : surface(DagNodeInstance(s)) {}
     template <class Io>
     void fields(Io& io) {
         io("surface", surface);
@@ -43,7 +45,7 @@ struct SurfaceInShell {
     bool operator==(const SurfaceInShell&) const = default;
 };
 
-struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages {
+struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages, ReadsWholePosts {
     static constexpr int kNumber = 82;
     enum Status : int {
         NoSurfaces = 1,
@@ -95,6 +97,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;
     std::vector<int32_t*> stagesCounted(const Dag_node* surface) override;
+    bool takeWall(Dag_node* wall, std::span<Dag_node* const> beside) override;
 
  private:
     struct Together;

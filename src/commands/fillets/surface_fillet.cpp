@@ -11,6 +11,7 @@
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/fillets/ends_at_fillets.h"
+#include "commands/fillets/whole_posts.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
@@ -122,6 +123,11 @@ int FilletSrf::validate() const {
     return second.empty() ? -6 : CommandOf::validate();
 }
 
+bool FilletSrf::takeWall(Dag_node* wall, std::span<Dag_node* const> beside) {
+    const bool isOfFirst = takeInto(first, wall, beside, &Input<Dag_node*>::value);
+    return takeInto(second, wall, beside, &Input<Dag_node*>::value) || isOfFirst;
+}
+
 std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b, bool isClosed) {
     const bool isBack = runsBack(a);
     FilletOptions options = (isBack ? settings.reversed() : settings).options(meetsChangeOfCurvature);
@@ -167,9 +173,11 @@ int FilletSrf::run() {
     if (isRough && status != HasNoRoom)
         status = settings.hasExplicitControl ? HasTooManySpans : NeedsMoreSpans;
     const auto surfaceOf = [](const ZqOwned<zq_surface>& surface) { return surface.get(); };
+    const WholePosts pieces(surfaces);
     command_fields::keepPlaces(*command(), made.surfaces, surfaceOf, surfaces, ShapeOrder::AsFound);
     const char* const name = made.surfaces.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made.surfaces), name);
+    pieces.goOn(surfaces);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     secondEnds = MO_without_doubles(firstEnds, std::move(secondEnds), settings.tolerances.together);
     showEnds(onFirst, std::move(firstEnds), trim);
@@ -259,6 +267,10 @@ bool passesEdge(const std::vector<SurfaceFillet>& fillets, const FaceSide& side,
 
 int SymmetricFillet::validate() const {
     return contacts.empty() || second.empty() ? -IsEmpty : CommandOf::validate();
+}
+
+bool SymmetricFillet::takeWall(Dag_node* wall, std::span<Dag_node* const> beside) {
+    return takeInto(second, wall, beside, &Input<Dag_node*>::value);
 }
 
 int SymmetricFillet::run() {

@@ -3,13 +3,13 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "commands/fillets/between_sides.h"
 #include "commands/fillets/picked_side.h"
+#include "commands/fillets/reads_whole_posts.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
 #include "shapes/curves/value_law.h"
 
-struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, GoesBetweenSides {
+struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, ReadsWholePosts {
     static constexpr int kNumber = 40;
 
     std::vector<Input<Dag_node*>> first, second;
@@ -57,7 +57,7 @@ struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, GoesBetweenSides {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
-    std::vector<Side*> sides() override { return {&first, &second}; }
+    bool takeWall(Dag_node* wall, std::span<Dag_node* const> beside) override;
 
  private:
     /// Fillets run along the product of both sides' normals: on mirrored ones against the way that the settings count along.
@@ -71,7 +71,7 @@ void MO_share_fillet_settings(const FilletSrf& from);
 void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
-struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, GoesBetweenSides {
+struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, ReadsWholePosts {
     static constexpr int kNumber = 66;
 
     SymmetricFillet() {
@@ -114,6 +114,6 @@ struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, GoesBetween
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
-    std::vector<Side*> sides() override { return {&second}; }
+    bool takeWall(Dag_node* wall, std::span<Dag_node* const> beside) override;
 };
 extern template class CommandOf<SymmetricFillet>;

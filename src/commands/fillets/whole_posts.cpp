@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "commands/commands.h"
-#include "commands/fillets/between_sides.h"
+#include "commands/fillets/reads_whole_posts.h"
 #include "commands/history.h"
 #include "commands/trim/absent.h"
 
@@ -33,14 +33,8 @@ void WholePosts::goOn(const Walls& walls, const std::vector<CurvesBelow>& below)
             if (holds(m_standing, walls[k]) && belong(i, k)) beside.push_back(walls[k]);
         if (beside.empty()) continue;
         const auto takeToo = [&](BaseCommand& reader) {
-            auto* const its = dynamic_cast<GoesBetweenSides*>(&reader);
-            bool isAny = false;
-            for (GoesBetweenSides::Side* side : its ? its->sides() : std::vector<GoesBetweenSides::Side*>()) {
-                const auto isThere = [&](const Dag_node* wall) { return holds(*side, wall); };
-                if (!std::ranges::all_of(beside, isThere)) continue;
-                side->emplace_back(walls[i].value), isAny = true;
-            }
-            return isAny;
+            auto* const its = dynamic_cast<ReadsWholePosts*>(&reader);
+            return its && its->takeWall(walls[i], beside);
         };
         for (MO_Command* reader : MO_cmd_users(beside[0], NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) MO_cmd_edit(reader, takeToo);

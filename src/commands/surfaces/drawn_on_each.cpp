@@ -348,7 +348,9 @@ void DrawingOnEach::drawOn(Dag_node* surface, UvCurves curves, const std::vector
                               m_ofInputs.courses, own.curves, own.counts);
     DrawnOfInputs known{inputs, own.counts, m_ofInputs.inputCount, newOn(own, m_ofInputs)};
     known.courses = m_ofInputs.courses, known.ways = m_ofInputs.ways, known.spared = &m_spared;
-    known.areDrawnWhole = m_bodies.isCutWithOthers(surface);
+    const auto& bodies = m_ofInputs.bodies;
+    known.areDrawnWhole = m_bodies.isCutWithOthers(surface) ||
+                          (bodies && bodies->isCutForGroup && bodies->isCutForGroup(surface));
     if (!m_drawing.showOn(surface, own.curves, std::move(curves), &known)) return;
     if (m_ofInputs.inputCount == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
     m_standing.onEach.erase(surface);

@@ -52,6 +52,8 @@ struct DrawnOnEach {
         /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is
         /// cut like these.
         std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
+        /// The surfaces that others have cut for a group which holds the body. What these show is no measure for the lines.
+        std::function<bool(const Dag_node*)> isCutForGroup = {};
     };
     std::optional<Bodies> bodies = {};
     /// The inputs enclose something together, and the surfaces nothing: users cut off what lies in the body, or all else.

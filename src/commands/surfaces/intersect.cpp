@@ -290,6 +290,9 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         DrawnOnEach::Bodies& bodies = ofCutters.bodies.emplace();
         bodies.isPartMeant = side.meant.has_value();
         bodies.others = side.others;
+        bodies.isCutForGroup = [&](const Dag_node* face) {
+            return MO_stages_before_groups(side.whole, face) < DAG_get_trim_face_count(face);
+        };
         if (side.drawn.empty() && !isNew) bodies.elsewhere = MO_lines_elsewhere(other.whole, side.sources);
     }
 
