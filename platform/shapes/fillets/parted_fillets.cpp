@@ -213,7 +213,7 @@ class PartedFillets {
         const double size = std::max(m_options.radius, m_options.width);
         eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
             PartFillet &a = m_fillets[i], &b = m_fillets[k];
-            constexpr double kFar = 4;  // both go on by twice their size
+            constexpr double kFar = 4;  // sizes: so far fillets go on
             if (a.isMet[atEnd] || b.isMet[itsEnd] ||
                 distance(endOf(a.fillet, side, atEnd), endOf(b.fillet, side, itsEnd)) > kFar * size)
                 return;

@@ -29,7 +29,7 @@ struct FilletOptions {
     /// At its start and its end: where one side ends before the other, the fillet ends along the line between both ends. Else it ends with
     /// the first one.
     bool slants[2] = {false, false};
-    /// At its start and its end: it goes on beyond both sides, by up to twice its size, for others to meet it there.
+    /// At its start and its end: it goes on beyond both sides, by up to four times its size, for others to meet it there.
     bool goesOn[2] = {false, false};
     bool linesGoOn[2] = {false,
                          false};  ///< with it, on the first side and the second; else they end with that
