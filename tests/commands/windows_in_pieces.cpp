@@ -343,6 +343,29 @@ TEST_F(WindowsInPieces, MayBeReplacedInAnyParameters) {
     }
 }
 
+/// One of two that touch is moved over the other, along whose sides its own run then.
+TEST_F(WindowsInPieces, MayCoverEachOtherInAnyParameters) {
+    constexpr double k = kHalf;
+    for (const double range : {1e-3, 1., 1e3}) {
+        SCOPED_TRACE(range);
+        lay(false);
+        for (double& knot : DAG_get_zq_surface(ground)->v.knots) knot *= range;
+        const auto box = [=](double half) {
+            return std::vector{
+                line({{-k, -half, 0}, {k, -half, 0}, {k, half, 0}, {-k, half, 0}, {-k, -half, 0}})};
+        };
+        std::vector<Dag_node*> large = box(k), small = box(k / 2);
+        draw(large, {1, 1}, false), draw(small, {1, 1 - 1.5 * k}, false);
+        for (const double y : {1., 1 - 1.5 * k}) {
+            const std::pair<double, double> inside[] = {{1 / kWidth, y / kHeight * range}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        }
+        moveAll(large, {1, 1 - k});
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k, 1e-3);
+        for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+    }
+}
+
 /// A window in the wall of a tube is the same as in a panel, also over its seam.
 TEST_F(WindowsInPieces, MayBeTurnedOnTubes) {
     constexpr double k = kHalf, radius = 2;
