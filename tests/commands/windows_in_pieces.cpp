@@ -265,6 +265,32 @@ TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
         }
 }
 
+/// Whichever side of each wall the next plate comes to lie on, it stays whole.
+TEST_F(WindowsInPieces, LeaveTheNextPlateWhole) {
+    constexpr double k = kHalf;
+    const double left = kWidth * kHeight - 2 * k * k;
+    lay(true);
+    std::vector<Dag_node*> window{line({{0, -k, 0}, {k, 0, 0}}), line({{k, 0, 0}, {0, k, 0}}),
+                                  line({{0, k, 0}, {-k, 0, 0}}), line({{-k, 0, 0}, {0, -k, 0}})};
+    draw(window, {1, 1}, true);
+    const std::pair<double, double> inside[] = {{0.5, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside));
+    edit([&] {
+        for (Dag_node* wall : window) {
+            DagTransform transform = DAG_transform_get(wall);
+            transform.rotation[2] = 180;
+            DAG_transform_set(wall, transform);
+            MSG_send_dag_modified(wall);
+        }
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), left, 1e-3) << "turned round";
+    for (const Place& place : {Place(3, 1.5), Place(1, 0.5)}) {
+        moveAll(window, place);
+        EXPECT_NEAR(area(), left, 1e-3) << "at " << place.first;
+    }
+}
+
 /// Walls have their side behind them, and only the whole window tells which one it encloses: half of a box or diamond has to do so first.
 TEST_F(WindowsInPieces, MayBeCutOverTheBorderFirst) {
     constexpr double k = kHalf;
