@@ -265,6 +265,32 @@ TEST_F(WindowsInPieces, MayBeTurnedAndReplaced) {
         }
 }
 
+/// Whichever side of each wall the next plate comes to lie on, it stays whole.
+TEST_F(WindowsInPieces, LeaveTheNextPlateWhole) {
+    constexpr double k = kHalf;
+    const double left = kWidth * kHeight - 2 * k * k;
+    lay(true);
+    std::vector<Dag_node*> window{line({{0, -k, 0}, {k, 0, 0}}), line({{k, 0, 0}, {0, k, 0}}),
+                                  line({{0, k, 0}, {-k, 0, 0}}), line({{-k, 0, 0}, {0, -k, 0}})};
+    draw(window, {1, 1}, true);
+    const std::pair<double, double> inside[] = {{0.5, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside));
+    edit([&] {
+        for (Dag_node* wall : window) {
+            DagTransform transform = DAG_transform_get(wall);
+            transform.rotation[2] = 180;
+            DAG_transform_set(wall, transform);
+            MSG_send_dag_modified(wall);
+        }
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), left, 1e-3) << "turned round";
+    for (const Place& place : {Place(3, 1.5), Place(1, 0.5)}) {
+        moveAll(window, place);
+        EXPECT_NEAR(area(), left, 1e-3) << "at " << place.first;
+    }
+}
+
 /// Walls have their side behind them, and only the whole window tells which one it encloses: half of a box or diamond has to do so first.
 TEST_F(WindowsInPieces, MayBeCutOverTheBorderFirst) {
     constexpr double k = kHalf;
@@ -340,6 +366,29 @@ TEST_F(WindowsInPieces, MayBeReplacedInAnyParameters) {
         replaceOneByOne(window, diamond(0.75, 0.5), {1.25, 1}, false);
         constexpr double kOverlap = 0.25 * 0.2;  // both reach over each other by a quarter
         EXPECT_NEAR(area(), kWidth * kHeight - 0.5 - 0.75 + kOverlap / 2, 1e-3);
+    }
+}
+
+/// One of two that touch is moved over the other, along whose sides its own run then.
+TEST_F(WindowsInPieces, MayCoverEachOtherInAnyParameters) {
+    constexpr double k = kHalf;
+    for (const double range : {1e-3, 1., 1e3}) {
+        SCOPED_TRACE(range);
+        lay(false);
+        for (double& knot : DAG_get_zq_surface(ground)->v.knots) knot *= range;
+        const auto box = [=](double half) {
+            return std::vector{
+                line({{-k, -half, 0}, {k, -half, 0}, {k, half, 0}, {-k, half, 0}, {-k, -half, 0}})};
+        };
+        std::vector<Dag_node*> large = box(k), small = box(k / 2);
+        draw(large, {1, 1}, false), draw(small, {1, 1 - 1.5 * k}, false);
+        for (const double y : {1., 1 - 1.5 * k}) {
+            const std::pair<double, double> inside[] = {{1 / kWidth, y / kHeight * range}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        }
+        moveAll(large, {1, 1 - k});
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k, 1e-3);
+        for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
     }
 }
 

@@ -253,6 +253,12 @@ std::vector<std::optional<bool>> sidesOfBodies(const std::vector<MetSurface>& su
     return sides;
 }
 
+/// Several sheets cut a window out together: what none of them meets lies beside that, on whichever side of each.
+bool isWallOfWindow(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    return std::ranges::any_of(
+        drawn, [](const MO_Curve_on_Surface* line) { return line && line->flags & COS_WINDOW_PIECE; });
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
@@ -265,7 +271,9 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     former.isOther = side.hasCome;
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
-    const bool isHalved = !areBodies && side.isGroup() && !other.doesEnclose() && !surfaces[0].isCopy();
+    const bool isWall = !areBodies && isWallOfWindow(side.drawn);
+    const bool isHalved =
+        !areBodies && !isWall && side.isGroup() && !other.doesEnclose() && !surfaces[0].isCopy();
     MO_leave_out_touched(surfaces, side.uncut, side.drawn, isHalved && side.doesEnclose());
     std::optional<EdgesOfBody> edges;
     if (other.hasCome && !isNew) edges.emplace(side.drawn, side.sources);
@@ -299,6 +307,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
     ofCutters.isInside = [&](Dag_node* node) -> std::optional<bool> {
+        if (isWall) return std::nullopt;
         const auto its = numbers.find(node);
         if (its != numbers.end()) return amongCutters(surfaces[its->second]).isBehind;
         return MO_has_gone_below(side.whole, node) ? std::optional(false) : std::nullopt;
@@ -347,7 +356,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         side.uncut.besideSheet = std::move(beside);
     }
     if (!isDrawn && !isOnlyLooking) return false;
-    if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy())
+    if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy() && !isWall)
         side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn, together / kWide),
                           former, {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;

@@ -56,6 +56,12 @@ double MO_trim_gap(const Dag_node* surface) {
     return MO_world_to_local_length(surface, get_cos_gap());
 }
 
+double MO_uv_near(const zq_surface& surface) {
+    double domain[4] = {};
+    zq_domain(&surface, domain);
+    return std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
+}
+
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
                  std::vector<MO_Curve_on_Surface*> cuttingCurves, double allowedGap)
     : curves(std::move(cuttingCurves)),
@@ -70,9 +76,7 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
         splines.push_back(MO_runs_along_side(*curve, *ground) ? nullptr : curve->spline);
     ZqOwnedFaces whole;
     if (!faces) whole.reset(zq_face_srf(ground));
-    double domain[4] = {};
-    zq_domain(ground, domain);
-    m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
+    m_near = MO_uv_near(*ground);
     std::vector<UvOverlap> overlaps;
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size, &overlaps);
     for (const UvOverlap& overlap : overlaps) m_overlaps.emplace(overlap.first - 1, overlap);

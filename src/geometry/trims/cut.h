@@ -129,5 +129,7 @@ struct TrimCut {
     mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
 };
 
+/// Parameters that lie no farther apart are one place, also on a surface whose own have a tiny range.
+double MO_uv_near(const zq_surface& surface);
 /// How far curves on the surface may end from what they are to meet, in its own space.
 double MO_trim_gap(const Dag_node* surface);

@@ -16,6 +16,10 @@ class EndsOnSurface {
     nurbs::UvPoint inLengths(const nurbs::UvPoint& uv) const {
         return {uv[0] * m_lengths[0], uv[1] * m_lengths[1]};
     }
+    /// As long as this step, and leads to its left.
+    nurbs::UvPoint aside(const nurbs::UvPoint& step) const {
+        return {-step[1] * m_lengths[1] / m_lengths[0], step[0] * m_lengths[0] / m_lengths[1]};
+    }
     double lengthOf(const UvEnds& ends) const { return distance(ends[0], ends[1]); }
     /// Also where it goes round the surface, and over its seam.
     bool isRing(const UvEnds& ends) const { return lengthOf(ends) <= crumb(); }

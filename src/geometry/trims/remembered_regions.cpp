@@ -11,12 +11,14 @@
 #include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/loose_ends.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/window_rings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 using namespace edge_ranges;
@@ -31,14 +33,16 @@ static bool isDrawnAround(const UvRegion& region) {
 
 bool TrimCut::liesBesideOthers(size_t curve, const TrimEdgeRange& stretch,
                                const std::vector<bool>& these) const {
-    constexpr double kAside = 1e-4;  // of the stretch's parameters
+    constexpr double kAside = 1e-4;  // of the curve's parameters
     const zq_spline& its = *curves[curve]->spline;
     const double t = std::lerp(its.start(), its.end(), std::midpoint(stretch.low, stretch.high)),
-                 aside = (stretch.increasing ? kAside : -kAside) * (its.end() - its.start());
+                 step = (stretch.increasing ? kAside : -kAside) * (its.end() - its.start());
     double at[4] = {}, along[4] = {};
     zq_eval_bs_1(t, &its, at, along);
+    const nurbs::UvPoint aside =
+        EndsOnSurface(*DAG_get_zq_surface(m_surface)).aside({step * along[0], step * along[1]});
     for (size_t i = 0; i < regions.size(); ++i)
-        if (!these[i] && holds(i, at[0] - aside * along[1], at[1] + aside * along[0], 0)) return true;
+        if (!these[i] && holds(i, at[0] + aside[0], at[1] + aside[1], 0)) return true;
     return false;
 }
 

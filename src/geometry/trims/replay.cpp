@@ -11,6 +11,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/divisions.h"
+#include "geometry/trims/loose_ends.h"
 #include "geometry/trims/stencils.h"
 #include "geometry/trims/up_to_date.h"
 #include "nurbs/build.h"
@@ -52,16 +53,18 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
     zq_for_ring(faces, [&](const zq_face* face) {
         isOverSeam ? insides.emplace_back(face) : insides.emplace_back(face, around);
     });
+    const double near = MO_uv_near(*faces->surface);
     const auto isActive = [&](double u, double v) {  // beyond a seam the surface goes on at its other side
         const nurbs::UvPoint at = domain.rolledUp(nurbs::UvPoint{u, v}.data());
         return std::ranges::any_of(
-            insides, [&](const nurbs::Region& its) { return its.contains(at[0], at[1], ZQ_tol_knot); });
+            insides, [&](const nurbs::Region& its) { return its.contains(at[0], at[1], near); });
     };
+    const EndsOnSurface onSurface(*faces->surface);
     const auto isThrough = [&](double t, double step) {
         double at[4] = {}, next[4] = {};
         zq_eval_bs_0(t, &curve, at);
         zq_eval_bs_0(t + step, &curve, next);
-        const double aside[] = {at[1] - next[1], next[0] - at[0]};
+        const nurbs::UvPoint aside = onSurface.aside({next[0] - at[0], next[1] - at[1]});
         return isActive(at[0] + aside[0], at[1] + aside[1]) && isActive(at[0] - aside[0], at[1] - aside[1]);
     };
     for (const CurveStretch& stretch : stretches)
