@@ -65,10 +65,10 @@ void rolled(benchmark::State& state) {
 
 void tube(benchmark::State& state) {
     const auto surface = panel();
-    const Joint edge = jointOnEdge(*surface, {true, false});
-    SheetAlong made;
-    for (auto _ : state) made = MS_offset_tube({edge, MS_even_law(kRadius), {}}, {.aside = 1});
-    note(state, made.surface.get());
+    const TubeSide side{jointOnEdge(*surface, {true, false}), MS_even_law(kRadius), {}};
+    std::vector<SheetAlong> made;
+    for (auto _ : state) made = MS_offset_tubes({&side, 1}, false, {.aside = 1});
+    note(state, made[0].surface.get());
 }
 
 void preview(benchmark::State& state) {

@@ -135,20 +135,22 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
 
 std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                                              std::vector<CosSides> sides, const CurveOutputs& outputs) {
-    const auto isKnown = [](const CosSides& its) { return its.wall != CosWall::Unknown; };
-    if (outputs.size() + curves.size() < 3 || std::ranges::none_of(sides, isKnown)) return sides;
+    const auto isLineOnWall = [](const CosSides& its) {
+        return its.inside == CosInside::Unknown && its.wall != CosWall::Unknown;
+    };
+    if (outputs.size() + curves.size() < 3 || std::ranges::none_of(sides, isLineOnWall)) return sides;
     const Ground ground(surface);
     const auto doSomeStand = [&](bool onOtherWall) {
         Standing standing(ground, outputs);
         for (size_t i = 0; i < curves.size(); ++i) {
+            if (!isLineOnWall(sides[i])) continue;
             const CosWall wall = onOtherWall ? MO_other_wall(sides[i].wall) : sides[i].wall;
             const Course course(*curves[i], ground);
             const auto isThere = [&](const MO_Curve_on_Surface& its) {
                 return MO_cos_sides(&its) == CosSides{sides[i].inside, wall} &&
                        course.middleFrom(Course(*its.spline, ground)) <= ground.slack();
             };
-            const bool isLine = sides[i].inside == CosInside::Unknown;
-            if (isLine && wall != CosWall::Unknown && standing.take(course, isThere)) return true;
+            if (standing.take(course, isThere)) return true;
         }
         return false;
     };

@@ -275,11 +275,14 @@ TEST(Walls, KeepPanelsApart) {
     EXPECT_LT(worst(*second->flange, [](const Point& p) { return p[1] - 53.5; }), 1e-4);
 }
 
+static Surface tubeBeside(const Joint& line, double radius, const TubeSection& section) {
+    const TubeSide side{line, MS_even_law(radius), {}};
+    return std::move(MS_offset_tubes({&side, 1}, false, section)[0].surface);
+}
+
 TEST(OffsetTubes, LieBesideTheirEdge) {
     const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
-    const Surface tube =
-        MS_offset_tube({jointOnEdge(*panel, {true, true}), MS_even_law(3), {}}, {.aside = 1, .above = -0.5})
-            .surface;
+    const Surface tube = tubeBeside(jointOnEdge(*panel, {true, true}), 3, {.aside = 1, .above = -0.5});
     ASSERT_TRUE(tube);
     EXPECT_LT(worst(*tube, [](const Point& p) { return std::hypot(p[1] - 53, p[2] + 1.5) - 3; }), 1e-3);
 }
@@ -303,9 +306,7 @@ TEST(OffsetTubes, FitIntoBendsHoweverTheyWereDrawn) {
             const Surface panel(zq_srf_extr_bs(edge.get(), Vector(0, -1, 0).data(), 60, 0, 1));
             const Joint line = jointOnEdge(*panel, {true, false});
             const double up = line.at(0.5, JointOrder::Tangent)->normal[2] > 0 ? 1 : -1;
-            const Surface tube = MS_offset_tube({line, MS_even_law(row.radius), {}},
-                                                {.aside = row.aside, .above = up * row.above})
-                                     .surface;
+            const Surface tube = tubeBeside(line, row.radius, {.aside = row.aside, .above = up * row.above});
             EXPECT_EQ(tube != nullptr, row.fits)
                 << row.radius << ' ' << row.aside << ' ' << row.above << ' ' << isReversed;
             if (!tube || &row.edge != &even) continue;

@@ -243,7 +243,3 @@ std::vector<SheetAlong> MS_offset_tubes(std::span<const TubeSide> sides, bool is
     });
     return made;
 }
-
-SheetAlong MS_offset_tube(const TubeSide& side, const TubeSection& section) {
-    return std::move(MS_offset_tubes({&side, 1}, false, section)[0]);
-}

@@ -22,9 +22,7 @@ struct TubeSide {
     FlangeOptions options;
 };
 
-/// Null where the line bends more narrowly than the tube.
-SheetAlong MS_offset_tube(const TubeSide& side, const TubeSection& section);
 /// Along the sides of a line with corners. Neighbours end on each other, in the plane that halves their corner; those that can't are open,
-/// and end square to their line there. `isClosed`: the last one meets the first.
+/// and end square to their line there. `isClosed`: the last one meets the first. All are null where one bends more narrowly than its tube.
 std::vector<SheetAlong> MS_offset_tubes(std::span<const TubeSide> sides, bool isClosed,
                                         const TubeSection& section);
