@@ -70,6 +70,17 @@ class ThickHousings : public WithBodies {
         made->makesWalls = true;
         return install(std::move(made));
     }
+    /// With what it was made of, where that is one of the skins.
+    double enclosedBy(const SurfaceOffsetTool& tool) {
+        std::vector<Dag_node*> all = tool.resultsOn(0);
+        if (tool.bothSides)
+            std::ranges::copy(tool.resultsOn(1), std::back_inserter(all));
+        else
+            for (const SurfaceInShell& its : tool.surfaces) all.push_back(its.surface->node());
+        all.insert(all.end(), tool.walls.begin(), tool.walls.end());
+        std::erase_if(all, MO_is_absent);
+        return volumeOf(shellsOf(all));
+    }
     /// A body between parallel skins: what their mean area misses is less than the cube of its thickness.
     void expectBody(const SurfaceOffsetTool& tool, const char* when) {
         EXPECT_EQ(tool.command()->status, 0) << when;
@@ -80,7 +91,7 @@ class ThickHousings : public WithBodies {
         all.insert(all.end(), outer.begin(), outer.end()),
             all.insert(all.end(), tool.walls.begin(), tool.walls.end());
         std::erase_if(all, MO_is_absent);
-        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1.1 * std::pow(thick, 3) + 0.05) << when;
+        EXPECT_NEAR(enclosedBy(tool), volume, 1.1 * std::pow(thick, 3) + 0.05) << when;
     }
 };
 
@@ -136,13 +147,9 @@ TEST_F(ThickHousings, AreSharpInsideBehindRoundsOfTheirThickness) {
         change(&tool, &SurfaceOffsetTool::distance, -kThick);
         MSG_send_update();
         EXPECT_EQ(tool.command()->status, 0);
-        std::vector<Dag_node*> all = tool.resultsOn(0);
-        all.insert(all.end(), faces.begin(), faces.end());
-        all.insert(all.end(), tool.walls.begin(), tool.walls.end());
-        std::erase_if(all, MO_is_absent);
         const double flat = 2 * (kWide - kThick / std::tan(angle / 2)),
                      volume = kLong * kThick * (flat + (std::numbers::pi - angle) * kThick / 2);
-        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
+        EXPECT_NEAR(enclosedBy(tool), volume, 1e-4 * volume);
     }
 }
 
@@ -194,12 +201,8 @@ TEST_F(ThickHousings, GoOnRoundTraysThatGetCorners) {
         DAG_replace_zq_spline(ring, outline(isRound));
         MSG_send_dag_modified_geometry(ring), MSG_send_update();
         EXPECT_EQ(tool.command()->status, 0);
-        std::vector<Dag_node*> all = tool.resultsOn(0);
-        for (const SurfaceInShell& its : tool.surfaces) all.push_back(its.surface->node());
-        all.insert(all.end(), tool.walls.begin(), tool.walls.end());
-        std::erase_if(all, MO_is_absent);
         const double volume = inside(isRound, kThick) - inside(isRound, 0);
-        EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-3 * volume);
+        EXPECT_NEAR(enclosedBy(tool), volume, 1e-3 * volume);
     }
 }
 
@@ -223,13 +226,8 @@ TEST_F(ThickHousings, HaveRimsBehindSmallRounds) {
             change(&tool, &SurfaceOffsetTool::distance, thick);
             MSG_send_update();
             EXPECT_EQ(tool.command()->status, 0);
-            std::vector<Dag_node*> all = bothSides ? tool.resultsOn(1) : faces;
-            for (const std::vector<Dag_node*>& more :
-                 {tool.resultsOn(0), std::vector<Dag_node*>(tool.walls.begin(), tool.walls.end())})
-                all.insert(all.end(), more.begin(), more.end());
-            std::erase_if(all, MO_is_absent);
             const double volume = inside(bothSides ? thick : 0) - inside(-thick);
-            EXPECT_NEAR(volumeOf(shellsOf(all)), volume, 1e-4 * volume);
+            EXPECT_NEAR(enclosedBy(tool), volume, 1e-4 * volume);
         }
 }
 
@@ -254,13 +252,8 @@ TEST_F(ThickHousings, HaveSolidRibs) {
             change(&tool, &SurfaceOffsetTool::distance, -thick);
             MSG_send_update();
             EXPECT_EQ(tool.command()->status, 0);
-            std::vector<Dag_node*> all = bothSides ? tool.resultsOn(1) : faces;
-            for (const std::vector<Dag_node*>& more :
-                 {tool.resultsOn(0), std::vector<Dag_node*>(tool.walls.begin(), tool.walls.end())})
-                all.insert(all.end(), more.begin(), more.end());
-            std::erase_if(all, MO_is_absent);
             const double area = bothSides ? 2 * thick * length : thick * (length + 2 * thick);
-            EXPECT_NEAR(volumeOf(shellsOf(all)), kDeep * area, 1e-4 * kDeep * area);
+            EXPECT_NEAR(enclosedBy(tool), kDeep * area, 1e-4 * kDeep * area);
         }
 }
 
