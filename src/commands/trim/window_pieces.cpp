@@ -32,7 +32,6 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/chains/curve_ends.h"
-#include "shapes/regions/rings_in_parameters.h"
 
 namespace {
 
@@ -47,6 +46,7 @@ bool isOfBodies(const MO_Curve_on_Surface* curve) {
 struct Piece {
     MO_Curve_on_Surface* curve;
     UvEnds ends;
+    CosInside inside = CosInside::Unknown;  ///< of the ring that it closes
 };
 using Pieces = std::vector<Piece>;
 
@@ -132,12 +132,9 @@ void noteOnOtherPlates(const Pieces& window) {
 }
 
 void noteRing(const Pieces& ring, bool areSomeTurned) {
-    std::vector<const zq_spline*> splines;
-    for (const Piece& piece : ring) splines.push_back(piece.curve->spline);
-    const std::vector<CosInside> insides = MO_insides_in_parameters(splines);
-    for (size_t i = 0; i < ring.size(); ++i) {
-        if (areSomeTurned) turnPiece(ring[i].curve, insides[i]);
-        notePiece(ring[i].curve, insides[i]);
+    for (const auto& [curve, ends, inside] : ring) {
+        if (areSomeTurned) turnPiece(curve, inside);
+        notePiece(curve, inside);
     }
 }
 
@@ -167,9 +164,9 @@ double turnAlong(const zq_spline& curve, bool isReversed, const EndsOnSurface& o
 
 /// While others are on their way, pieces of several windows may close something for a moment. One that has just come from beyond the border
 /// was picked with none.
-bool areOfOneWindow(const std::vector<MO_Curve_on_Surface*>& pieces) {
+bool areOfOneWindow(const PieceRing& pieces) {
     std::set<const trim_selector*> picks;
-    for (const MO_Curve_on_Surface* piece : pieces) picks.insert(MO_trim_picked_within(piece));
+    for (const RingPiece& piece : pieces) picks.insert(MO_trim_picked_within(piece.curve));
     picks.erase(nullptr);
     return picks.size() < 2;
 }
@@ -178,17 +175,17 @@ bool areOfOneWindow(const std::vector<MO_Curve_on_Surface*>& pieces) {
 /// in one place of the border aren't one.
 bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface& ends) {
     bool isLeft = false, isRight = false;
-    std::vector<MO_Curve_on_Surface*> curves;
+    PieceRing pieces;
     for (const MC_Link& link : chain) {
-        const auto& [curve, its] = all[size_t(link.piece)];
+        const auto& [curve, its, ofRing] = all[size_t(link.piece)];
         if (&link != &chain.back() && ends.isOnBorder(its[link.reversed ? 0 : 1])) return false;
         if (!mayTurn(curve)) return false;
-        curves.push_back(curve);
         const CosInside inside = MO_cos_inside(curve);
+        pieces.push_back({curve, inside});
         if (inside != CosInside::Unknown)
             ((inside == CosInside::Left) != link.reversed ? isLeft : isRight) = true;
     }
-    return isLeft && isRight && areOfOneWindow(curves);
+    return isLeft && isRight && areOfOneWindow(pieces);
 }
 
 /// Walls have their side behind them, wherever that is, and nobody has picked anything beside these yet.
@@ -205,8 +202,9 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
     constexpr double kBay = 95 * M_PI / 180, kCorner = 30 * M_PI / 180, kNear = 0.01;
     std::vector<MC_CurveEnds> ends;
     double shortest = HUGE_VAL;
-    for (const auto& [curve, its] : all) {
-        const auto [from, to] = std::pair(onSurface.inLengths(its[0]), onSurface.inLengths(its[1]));
+    for (const Piece& piece : all) {
+        const auto [from, to] =
+            std::pair(onSurface.inLengths(piece.ends[0]), onSurface.inLengths(piece.ends[1]));
         ends.push_back({qxLinear::Point(from[0], from[1], 0), qxLinear::Point(to[0], to[1], 0)});
         shortest = std::min(shortest, distance(ends.back()[0], ends.back()[1]));
     }
@@ -280,12 +278,11 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
         return curves;
     };
     const auto isOpen = [&](const MO_Curve_on_Surface* curve) { return unclosed.contains(curve); };
-    const auto takeRings = [&](const std::vector<std::vector<MO_Curve_on_Surface*>>& rings,
-                               bool areSomeTurned = false) {
-        for (const auto& ring : rings) {
+    const auto takeRings = [&](const std::vector<PieceRing>& rings, bool areSomeTurned = false) {
+        for (const PieceRing& ring : rings) {
             Window& window = windows.emplace_back(Window{{}, true, areSomeTurned});
-            for (const MO_Curve_on_Surface* curve : ring)
-                window.pieces.push_back(*pieceOf.at(curve)), unclosed.erase(curve);
+            for (const auto& [curve, inside] : ring)
+                window.pieces.push_back({curve, pieceOf.at(curve)->ends, inside}), unclosed.erase(curve);
         }
     };
     // A command that draws all of a window tells itself what that encloses.

@@ -10,6 +10,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
@@ -182,6 +183,11 @@ void TrimCut::takeSparedWithin(const std::vector<trim_selector>& picks,
     for (size_t i = 0; i < regions.size(); ++i) isSpared[i] = isSpared[i] && !isOther[i];
     if (std::ranges::find(isSpared, true) == isSpared.end()) return;
 
+    // A side that lies in an older hole cuts nothing here, and still closes the window around them on the whole surface.
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(m_surface); curve; curve = curve->next)
+        if (pickedBeside.contains(curve) && !numberOf(curve) && !MO_cos_is_internal(curve) &&
+            !DAG_is_curve_waiting(curve) && !DAG_is_ground_inside(curve) && !MO_is_left_behind(curve))
+            others.push_back(curve);
     std::vector<zq_mmbox> boxes;
     for (const UvRegion& region : regions) boxes.push_back(boxOf(region));
     std::optional<TrimCut> without;

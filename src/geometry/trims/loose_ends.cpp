@@ -32,6 +32,13 @@ EndsOnSurface::EndsOnSurface(const zq_surface& surface) : m_domain(surface) {
     }
 }
 
+nurbs::UvPoint EndsOnSurface::roundTo(const nurbs::UvPoint& near, const nurbs::UvPoint& place) const {
+    const auto along = [&](int c) {
+        return round(c) > 0 ? round(c) * std::round((near[c] - place[c]) / round(c)) : 0;
+    };
+    return {along(0), along(1)};
+}
+
 double EndsOnSurface::distance(const nurbs::UvPoint& a, const nurbs::UvPoint& b) const {
     return std::hypot(m_domain.distance(a[0], b[0], 0) * m_lengths[0],
                       m_domain.distance(a[1], b[1], 1) * m_lengths[1]);

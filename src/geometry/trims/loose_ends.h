@@ -20,6 +20,12 @@ class EndsOnSurface {
     nurbs::UvPoint aside(const nurbs::UvPoint& step) const {
         return {-step[1] * m_lengths[1] / m_lengths[0], step[0] * m_lengths[0] / m_lengths[1]};
     }
+    /// What leads a place, in lengths, round the surface to where it lies nearest to another one. Nothing unless that closes.
+    nurbs::UvPoint roundTo(const nurbs::UvPoint& near, const nurbs::UvPoint& place) const;
+    /// In lengths, all the way round. 0 where the surface doesn't close.
+    double round(int direction) const {
+        return m_domain.closes(direction) ? m_domain.size(direction) * m_lengths[direction] : 0;
+    }
     double lengthOf(const UvEnds& ends) const { return distance(ends[0], ends[1]); }
     /// Also where it goes round the surface, and over its seam.
     bool isRing(const UvEnds& ends) const { return lengthOf(ends) <= crumb(); }

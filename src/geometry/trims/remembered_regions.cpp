@@ -188,7 +188,9 @@ void TrimCut::Memory::noteIdleSides() {
     const size_t known = pieces.size();
     pieces.insert(pieces.end(), idle.begin(), idle.end());
     for (const auto& ring : MO_rings_of_pieces(pieces)) {
-        const auto isIn = [&](const auto* curve) { return std::ranges::find(ring, curve) != ring.end(); };
+        const auto isIn = [&](const auto* curve) {
+            return std::ranges::find(ring, curve, &RingPiece::curve) != ring.end();
+        };
         if (std::any_of(pieces.begin(), pieces.begin() + std::ptrdiff_t(known), isIn))
             for (MO_Curve_on_Surface* side : idle)
                 if (isIn(side)) m_selector.edges.push_back(MO_trim_edge_beside(side, true));

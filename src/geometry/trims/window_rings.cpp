@@ -37,7 +37,7 @@ class RingWalk {
             for (const bool isBack : {false, true}) m_starts.emplace(m_ends[i][isBack][0], Way{i, isBack});
     }
 
-    std::vector<Curves> rings() {
+    std::vector<PieceRing> rings() {
         for (size_t i = 0; i < m_open; ++i)
             for (const bool isBack : {false, true})
                 if (mayGo({i, isBack})) goFrom({i, isBack});
@@ -49,6 +49,15 @@ class RingWalk {
         size_t curve;
         bool isBack;
     };
+    /// On the walk, which may go over seams: its curves are moved on then, and no place is come to again by going all round a tube.
+    struct Link {
+        Way way;
+        nurbs::UvPoint moved;
+    };
+    nurbs::UvPoint endOf(const Link& link, bool isLast) const {
+        const nurbs::UvPoint& its = endOf(link.way, isLast);
+        return {its[0] + link.moved[0], its[1] + link.moved[1]};
+    }
     const nurbs::UvPoint& endOf(const Way& way, bool isLast) const {
         return m_ends[way.curve][way.isBack != isLast];
     }
@@ -64,37 +73,45 @@ class RingWalk {
     }
 
     void goFrom(const Way& first) {
-        std::vector<Way> links;
-        for (std::optional<Way> way = first; way;) {
-            m_areGone[2 * way->curve + way->isBack] = true;
-            links.push_back(*way);
+        std::vector<Link> links;
+        for (std::optional<Link> next = Link{first, {}}; next;) {
+            m_areGone[2 * next->way.curve + next->way.isBack] = true;
+            links.push_back(*next);
             const auto start = std::ranges::find_if(
-                links, [&](const Way& its) { return areOne(endOf(its, false), endOf(links.back(), true)); });
+                links, [&](const Link& its) { return areOne(endOf(its, false), endOf(links.back(), true)); });
             if (start != links.end()) {
                 addRing({start, links.end()});
                 links.erase(start, links.end());
             }
-            way.reset();
-            while (!way && !links.empty())
-                if (way = after(links.back()); !way) links.pop_back();
+            next.reset();
+            while (!next && !links.empty())
+                if (next = after(links.back()); !next) links.pop_back();
         }
     }
 
     /// The first one clockwise from where this one came in.
-    std::optional<Way> after(const Way& last) const {
+    std::optional<Link> after(const Link& last) const {
         constexpr double kSame = 1e-3;  // the side of another window leads back there
-        const double back = angleOf({last.curve, !last.isBack});
-        std::optional<Way> next;
+        const double back = angleOf({last.way.curve, !last.way.isBack});
+        std::optional<Link> next;
         double least = HUGE_VAL;
-        const nurbs::UvPoint& place = endOf(last, true);
-        for (auto its = m_starts.lower_bound(place[0] - m_near);
-             its != m_starts.end() && its->first <= place[0] + m_near; ++its) {
-            const Way& way = its->second;
-            if (way.curve == last.curve || !mayGo(way) || !areOne(endOf(way, false), place)) continue;
-            double turn = std::remainder(back - angleOf(way), 2 * M_PI);
-            if (turn < kSame) turn += 2 * M_PI;
-            if (turn < least) least = turn, next = way;
-        }
+        const nurbs::UvPoint& place = endOf(last.way, true);
+        const nurbs::UvPoint there = endOf(last, true);
+        const auto look = [&](double u) {
+            const auto end = m_starts.upper_bound(u + m_near);
+            for (auto its = m_starts.lower_bound(u - m_near); its != end; ++its) {
+                const Way& way = its->second;
+                if (way.curve == last.way.curve || !mayGo(way)) continue;
+                const Link link{way, m_ground->roundTo(there, endOf(way, false))};
+                if (!areOne(endOf(link, false), there)) continue;
+                double turn = std::remainder(back - angleOf(way), 2 * M_PI);
+                if (turn < kSame) turn += 2 * M_PI;
+                if (turn < least) least = turn, next = link;
+            }
+        };
+        look(place[0]);
+        if (const double round = m_ground->round(0); round > 0)
+            look(place[0] - round), look(place[0] + round);
         return next;
     }
     double angleOf(const Way& way) const {
@@ -109,19 +126,21 @@ class RingWalk {
         return m_ground->inLengths({at[0], at[1]});
     }
 
-    void addRing(std::span<const Way> links) {
+    void addRing(std::span<const Link> links) {
         double area = 0;
         bool isAnyOpen = false;
-        Curves ring;
-        for (const Way& way : links) {
+        PieceRing ring;
+        for (const Link& link : links) {
+            const auto& [way, moved] = link;
             const int steps = 8 * m_curves[way.curve]->spline->spans;
-            nurbs::UvPoint from = endOf(way, false);
+            nurbs::UvPoint from = endOf(link, false);
             for (int i = 1; i <= steps; ++i) {
-                const nurbs::UvPoint to = placeOn(way, static_cast<double>(i) / steps);
+                const nurbs::UvPoint at = placeOn(way, static_cast<double>(i) / steps),
+                                     to{at[0] + moved[0], at[1] + moved[1]};
                 area += from[0] * to[1] - from[1] * to[0];
                 from = to;
             }
-            ring.push_back(m_curves[way.curve]);
+            ring.push_back({m_curves[way.curve], way.isBack ? CosInside::Right : CosInside::Left});
             isAnyOpen |= way.curve < m_open;
         }
         // Two that lie on each other for a moment enclose nothing.
@@ -136,15 +155,15 @@ class RingWalk {
     std::multimap<double, Way> m_starts;  ///< by where they start along u
     double m_near = HUGE_VAL;
     std::vector<bool> m_areGone;  ///< of each curve: forwards, and back
-    std::vector<Curves> m_rings;
+    std::vector<PieceRing> m_rings;
 };
 
 }  // namespace
 
-std::vector<Curves> MO_rings_of_pieces(const Curves& open, const Curves& closed) {
+std::vector<PieceRing> MO_rings_of_pieces(const Curves& open, const Curves& closed) {
     return RingWalk(open, closed).rings();
 }
-std::vector<Curves> MO_rings_of_turned_pieces(const Curves& open) {
+std::vector<PieceRing> MO_rings_of_turned_pieces(const Curves& open) {
     return RingWalk(open, {}, false).rings();
 }
 
@@ -170,8 +189,8 @@ void MO_add_rest_of_windows(const Dag_node* surface, Curves& curves) {
         pieces.insert(pieces.end(), next.begin(), next.end());
         others.erase(next.begin(), next.end());
     }
-    for (const Curves& ring : MO_rings_of_pieces(pieces))
-        if (std::ranges::any_of(ring, [&](const auto* piece) { return isIn(curves, piece); }))
-            for (MO_Curve_on_Surface* piece : ring)
-                if (!isIn(curves, piece)) curves.push_back(piece);
+    for (const PieceRing& ring : MO_rings_of_pieces(pieces))
+        if (std::ranges::any_of(ring, [&](const RingPiece& its) { return isIn(curves, its.curve); }))
+            for (const RingPiece& its : ring)
+                if (!isIn(curves, its.curve)) curves.push_back(its.curve);
 }
