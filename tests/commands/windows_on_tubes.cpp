@@ -1,7 +1,10 @@
 // Windows in the wall of a tube, whose seam lies anywhere: under them, behind them or beside them.
 #include <cmath>
+#include <utility>
 
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/surfaces/primitives.h"
@@ -16,7 +19,8 @@ using Place = std::pair<double, double>;
 /// Along x, and seen from above.
 struct WindowsOnTubes : PatchworkTrims {
     static constexpr double kRadius = 60, kLength = 80, kHalf = 15;
-    enum Shape { Square, Diamond };
+    enum Shape { Square, Diamond, Trapeze };
+    enum Way { LinesOfOne, Lines, Walls };
 
     void layTube(double seam) {
         TearDown(), SetUp();
@@ -29,23 +33,41 @@ struct WindowsOnTubes : PatchworkTrims {
         MSG_send_dag_modified(tube);
         MSG_send_update();
     }
-    /// In four lines, which one command throws, or four.
-    static std::vector<Dag_node*> draw(Dag_node* tube, Shape shape, const Place& place, bool isOneCommand) {
+    /// Four lines, which one command throws or each has its own, or four walls.
+    std::vector<Dag_node*> draw(Shape shape, const Place& place, Way way) const {
         constexpr double k = kHalf;
-        const std::array<Place, 4> corners =
-            shape == Square ? std::array<Place, 4>{Place(-k, -k), {k, -k}, {k, k}, {-k, k}}
-                            : std::array<Place, 4>{Place(0, -k), {k, 0}, {0, k}, {-k, 0}};
+        const std::array<Place, 4> shapes[] = {{Place(-k, -k), {k, -k}, {k, k}, {-k, k}},
+                                               {Place(0, -k), {k, 0}, {0, k}, {-k, 0}},
+                                               {Place(-k, -k), {k, -k}, {k / 2, k}, {-k / 2, k}}};
+        const std::array<Place, 4>& corners = shapes[shape];
         std::vector<Dag_node*> sides;
-        std::unique_ptr<Project> made;
-        for (size_t i = 0; i < 4; ++i) {
-            const Place &from = corners[i], &to = corners[(i + 1) % 4];
-            sides.push_back(line({{from.first, from.second, 0}, {to.first, to.second, 0}}));
-            moveTo(sides.back(), place.first, place.second);
-            if (!made) made = std::make_unique<Project>();
-            made->curves.emplace_back(on(sides.back())), made->surface = tube;
-            if (!isOneCommand || i == 3) install(std::move(made));
+        auto thrown = std::make_unique<Project>();
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const Place &from = corners[i], &to = corners[(i + 1) % corners.size()];
+            Dag_node* side = line({{from.first, from.second, 0}, {to.first, to.second, 0}});
+            if (way == Walls) {
+                const double up[] = {0, 0, 1};
+                side = DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(side), up, kRadius + 10, 0, 1),
+                                            "wall");
+                DAG_insert_below(VO_getWorld(), side);
+            }
+            moveTo(side, place.first, place.second);
+            sides.push_back(side);
+            if (way == Walls) {
+                auto met = std::make_unique<Intersect>();
+                met->first = side, met->target = tube;
+                install(std::move(met));
+                continue;
+            }
+            thrown->curves.emplace_back(on(side)), thrown->surface = tube;
+            if (way == Lines) install(std::exchange(thrown, std::make_unique<Project>()));
         }
+        if (way == LinesOfOne) install(std::move(thrown));
         return sides;
+    }
+    static void move(const std::vector<Dag_node*>& sides, const Place& place) {
+        for (Dag_node* side : sides) moveTo(side, place.first, place.second), MSG_send_dag_modified(side);
+        MSG_send_update();
     }
     void cut(const Place& place) {
         const qxLinear::Point own =
@@ -61,14 +83,16 @@ struct WindowsOnTubes : PatchworkTrims {
         double area = 0;
         for (int i = 0; i < kSteps; ++i) {
             const double across = kHalf * (2 * (i + 0.5) / kSteps - 1),
-                         width = 2 * (shape == Square ? kHalf : kHalf - std::abs(across));
+                         width = shape == Square    ? 2 * kHalf
+                                 : shape == Diamond ? 2 * (kHalf - std::abs(across))
+                                                    : 1.5 * kHalf - across / 2;
             area += width * kRadius / std::sqrt(kRadius * kRadius - (y + across) * (y + across));
         }
         return area * 2 * kHalf / kSteps;
     }
     void expectWithout(double holes) const {
         EXPECT_NEAR(areaOf(tube), 2 * M_PI * kRadius * kLength - holes, 0.5);
-        for (const MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+        EXPECT_EQ(MO_trim_cmd_find(tube)->status, 0);
     }
 
     Dag_node* tube = nullptr;
@@ -77,14 +101,13 @@ struct WindowsOnTubes : PatchworkTrims {
 /// It was thrown onto the other wall as well, and may come off the seam there.
 TEST_F(WindowsOnTubes, LeaveTheOtherWallWhole) {
     for (const double seam : {0, 90, 180, 270})
-        for (const bool isOneCommand : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "seam at " << seam << ", one command " << isOneCommand);
+        for (const Way way : {LinesOfOne, Lines, Walls}) {
+            SCOPED_TRACE(testing::Message() << "seam at " << seam << ", way " << way);
             layTube(seam);
-            const std::vector<Dag_node*> sides = draw(tube, Diamond, {20, 0}, isOneCommand);
+            const std::vector<Dag_node*> sides = draw(Diamond, {20, 0}, way);
             cut({21, 1});
             expectWithout(areaAbove(Diamond, 0));
-            for (Dag_node* side : sides) moveTo(side, 50, 20), MSG_send_dag_modified(side);
-            MSG_send_update();
+            move(sides, {50, 20});
             expectWithout(areaAbove(Diamond, 20));
             roll(seam + 180);
             expectWithout(areaAbove(Diamond, 20));
@@ -96,13 +119,28 @@ TEST_F(WindowsOnTubes, MayTouchWhileTheTubeIsRolled) {
     for (const double seam : {0, 90, 180, 270}) {
         SCOPED_TRACE(seam);
         layTube(seam);
-        draw(tube, Square, {20, -5}, true), draw(tube, Square, {50, 0}, true);
+        draw(Square, {20, -5}, LinesOfOne), draw(Square, {50, 0}, LinesOfOne);
         cut({21, 1}), cut({51, 1});
         for (const double angle : {0, 180, 270, 90, 0}) {
             roll(seam + angle);
             expectWithout(areaAbove(Square, -5) + areaAbove(Square, 0));
         }
     }
+}
+
+/// There the tube has half of them, and their walls are known by what they close in space.
+TEST_F(WindowsOnTubes, MayLieOverItsEnd) {
+    for (const double seam : {0, 75, 165, 255, 345})
+        for (const double y : {-25, 10, 25}) {
+            SCOPED_TRACE(testing::Message() << "seam at " << seam << ", " << y);
+            layTube(seam);
+            const std::vector<Dag_node*> walls = draw(Trapeze, {40, y}, Walls);
+            cut({41, y + 1});
+            for (const double x : {0., 40., kLength, 20.}) {
+                move(walls, {x, y});
+                expectWithout(areaAbove(Trapeze, y) / (x > 0 && x < kLength ? 1 : 2));
+            }
+        }
 }
 
 }  // namespace

@@ -90,9 +90,8 @@ double roundness(const zq_spline& curve, const Vector& way) {
     return MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
 }
 
-CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
-    const double round = roundness(curve, way);
-    if (std::abs(round) < leastRoundness) return CosInside::Unknown;
+/// Of something with this roundness that the curve is a part of.
+CosInside insideBeside(const zq_spline& curve, const Vector& way, const Middle& middle, double round) {
     const ZqOwned<zq_spline> shadow = shadowOf(curve, way, middle.place);
     double t, at[4], along[4];
     const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
@@ -100,6 +99,13 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
     zq_eval_bs_1(t, shadow.get(), at, along);
     return middle.sideOf(cross(way, Vector(along)) * round);
 }
+
+CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
+    const double round = roundness(curve, way);
+    return std::abs(round) < leastRoundness ? CosInside::Unknown : insideBeside(curve, way, middle, round);
+}
+
+constexpr double kEdgeOn = 0.01;  ///< a ring that is flatter encloses nothing
 
 }  // namespace
 
@@ -158,7 +164,7 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
         RingInPieces& ring = rings.emplace_back();
         DT_Pieces loop;
         for (const MC_Link& link : links) {
-            ring.pieces.push_back(open[link.piece]);
+            ring.pieces.push_back(open[link.piece]), ring.areReversed.push_back(link.reversed);
             loop.emplace_back(zq_bs_copy(curves[open[link.piece]]));
             if (link.reversed) zq_bs_rev_dir(loop.back().get());
         }
@@ -209,9 +215,16 @@ std::optional<bool> MO_lies_left(const zq_surface& surface, const zq_spline& lin
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {
-    constexpr double kEdgeOn = 0.01;
     const std::optional<double> place = farFromOutline(image, surface, way);
     return place ? insideOf(curve, way, Middle(surface, image, *place), kEdgeOn) : CosInside::Unknown;
+}
+
+CosInside MO_inside_of_piece(const RingInPieces& ring, size_t place, const zq_spline& piece,
+                             const Vector& way, const zq_surface& surface, const zq_spline& image) {
+    const std::optional<double> middle = farFromOutline(image, surface, way);
+    const double round = roundness(*ring.whole, way) * (ring.areReversed[place] ? -1 : 1);
+    if (!middle || std::abs(round) < kEdgeOn) return CosInside::Unknown;
+    return insideBeside(piece, way, Middle(surface, image, *middle), round);
 }
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image) {

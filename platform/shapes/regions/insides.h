@@ -14,7 +14,8 @@ ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const qxLinear::Vec
 
 /// One that is drawn in several curves: they close end to end, looked at along the direction. Without one they do so in space.
 struct RingInPieces {
-    std::vector<size_t> pieces;  ///< by their numbers
+    std::vector<size_t> pieces;     ///< by their numbers
+    std::vector<bool> areReversed;  ///< of each, whether the whole runs the other way
     ZqOwned<zq_spline> whole;
 };
 std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> curves,
@@ -23,6 +24,10 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
 /// Of the image that such a part has on a surface, looked at along the same direction.
 CosInside MO_inside_of_curve(const zq_spline& curve, const qxLinear::Vector& way, const zq_surface& surface,
                              const zq_spline& image);
+/// The same for the image of one piece of a ring, by its place among these. Where the ring stands above the surface, the next piece may lie
+/// nearer beside a corner.
+CosInside MO_inside_of_piece(const RingInPieces& ring, size_t place, const zq_spline& piece,
+                             const qxLinear::Vector& way, const zq_surface& surface, const zq_spline& image);
 /// The same for one that is thrown along the surface's normals. Where it goes round the surface, both sides are alike.
 CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <list>
 #include <numeric>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "geometry/trims/left_behind.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -20,8 +22,10 @@
 
 namespace {
 
+using qxLinear::Vector;
+
 /// Of a wall, the line in its middle that leads along the surface, and not away from it.
-ZqOwned<zq_spline> courseOf(const Dag_node* source, const qxLinear::Vector& normal) {
+ZqOwned<zq_spline> courseOf(const Dag_node* source, const Vector& normal) {
     const zq_surface* const wall = DAG_get_zq_surface(source);
     if (!wall) return MO_copy_world_spline(source);
     ZqOwned<zq_spline> course;
@@ -31,7 +35,7 @@ ZqOwned<zq_spline> courseOf(const Dag_node* source, const qxLinear::Vector& norm
         ZqOwned<zq_spline> line =
             MO_copy_world_parameter_line(source, isAlongU, std::midpoint(across.start(), across.end()));
         if (!line) continue;
-        qxLinear::Vector way = nurbs::pointAt(*line, line->end()) - nurbs::pointAt(*line, line->start());
+        Vector way = nurbs::pointAt(*line, line->end()) - nurbs::pointAt(*line, line->start());
         if (!way.normalize()) continue;
         if (const double rise = std::abs(dot(way, normal)); rise < least)
             least = rise, course = std::move(line);
@@ -39,41 +43,80 @@ ZqOwned<zq_spline> courseOf(const Dag_node* source, const qxLinear::Vector& norm
     return course;
 }
 
-}  // namespace
-
-std::vector<PieceSide> MO_sides_in_space(const MO_Curve_on_Surface* piece) {
-    Dag_node* const surface = piece->surfaceNode;
-    const ZqOwned<zq_surface> ground = MO_copy_world_surface(surface);
-    const qxLinear::Point uv =
-        nurbs::pointAt(*piece->spline, std::midpoint(piece->spline->start(), piece->spline->end()));
-    const qxLinear::Vector normal = nurbs::normalAt(*ground, uv[0], uv[1]);
+/// Along which its source is seen from there: as that was thrown, or from above the surface.
+Vector wayThrough(const MO_Curve_on_Surface* piece, const zq_surface& ground) {
     const MO_Command* const drawer = MO_cos_drawer(piece);
     const auto* const thrown = drawer ? dynamic_cast<const Project*>(drawer->object.get()) : nullptr;
-    qxLinear::Vector way = thrown ? thrown->wayThrough() : normal;
+    const qxLinear::Point uv =
+        nurbs::pointAt(*piece->spline, std::midpoint(piece->spline->start(), piece->spline->end()));
+    Vector way = thrown ? thrown->wayThrough() : nurbs::normalAt(ground, uv[0], uv[1]);
     way.normalize();
+    return way;
+}
 
+/// A curve on the surface, and what it is drawn from.
+struct PieceThere {
+    MO_Curve_on_Surface* curve;
+    const Dag_node* source;
+    bool isOfWholeRing;  ///< its command has thrown all of that, and nobody knows which part this is
+};
+
+/// What the sources of some pieces close, seen along one way.
+class RingsSeen {
+ public:
+    RingsSeen(const std::vector<const Dag_node*>& sources, const Vector& itsWay) : way(itsWay) {
+        std::vector<const zq_spline*> lines;
+        for (const Dag_node* source : sources)
+            if (ZqOwned<zq_spline> course = courseOf(source, way)) {
+                lines.push_back(course.get());
+                m_courses.emplace_back(source, std::move(course));
+            }
+        m_rings = MO_rings_in_pieces(lines, way, get_cos_gap());
+    }
+    void addSides(const PieceThere& its, const zq_surface& ground, std::vector<RingPiece>& sides) const {
+        const zq_spline& image = *its.curve->spline;
+        for (const RingInPieces& ring : m_rings)
+            for (size_t i = 0; i < ring.pieces.size(); ++i)
+                if (const auto& [source, course] = m_courses[ring.pieces[i]]; source == its.source)
+                    sides.push_back(
+                        {its.curve, its.isOfWholeRing
+                                        ? MO_inside_of_curve(*ring.whole, way, ground, image)
+                                        : MO_inside_of_piece(ring, i, *course, way, ground, image)});
+    }
+    const Vector way;
+
+ private:
+    std::vector<std::pair<const Dag_node*, ZqOwned<zq_spline>>> m_courses;
+    std::vector<RingInPieces> m_rings;
+};
+
+}  // namespace
+
+std::vector<RingPiece> MO_sides_in_space(const MO_Curve_on_Surface* piece) {
+    Dag_node* const surface = piece->surfaceNode;
+    const ZqOwned<zq_surface> ground = MO_copy_world_surface(surface);
     CurveDrawings drawings;
     std::vector<const Dag_node*> sources;
-    std::vector<ZqOwned<zq_spline>> courses;
-    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> pieces;  // with their sources
-    for (const MO_Curve_on_Surface* its : MO_pieces_of_window(piece))
-        for (const Dag_node* source : drawings.sourcesOf(its)) {
-            const size_t number = size_t(std::ranges::find(sources, source) - sources.begin());
-            if (number == sources.size()) {
-                ZqOwned<zq_spline> course = courseOf(source, normal);
-                if (!course) continue;
-                sources.push_back(source), courses.push_back(std::move(course));
-            }
-            const bool isThere =
-                its->surfaceNode == surface && !DAG_is_curve_waiting(its) && !DAG_stays_curve_behind(its);
-            if (isThere) pieces.emplace_back(const_cast<MO_Curve_on_Surface*>(its), number);
-        }
-    std::vector<const zq_spline*> all;
-    for (const ZqOwned<zq_spline>& course : courses) all.push_back(course.get());
-    std::vector<PieceSide> sides;
-    for (const RingInPieces& ring : MO_rings_in_pieces(all, way, get_cos_gap()))
-        for (const auto& [curve, source] : pieces)
-            if (std::ranges::find(ring.pieces, source) != ring.pieces.end())
-                sides.push_back({curve, MO_inside_of_curve(*ring.whole, way, *ground, *curve->spline)});
+    std::vector<PieceThere> pieces;
+    for (const MO_Curve_on_Surface* its : MO_pieces_of_window(piece)) {
+        const std::vector<Dag_node*> itsSources = drawings.sourcesOf(its);
+        for (const Dag_node* source : itsSources)
+            if (std::ranges::find(sources, source) == sources.end()) sources.push_back(source);
+        const bool isThere =
+            its->surfaceNode == surface && !DAG_is_curve_waiting(its) && !DAG_stays_curve_behind(its);
+        if (isThere && !itsSources.empty())
+            pieces.push_back({const_cast<MO_Curve_on_Surface*>(its), itsSources[0], itsSources.size() > 1});
+    }
+    std::list<RingsSeen> all;  // other windows may overlap this one, and were thrown along other ways
+    std::vector<RingPiece> sides;
+    for (const PieceThere& its : pieces) {
+        const Vector way = wayThrough(its.curve, *ground);
+        const auto isAlongIt = [&](const RingsSeen& seen) {
+            return (seen.way - way).length() <= ZQ_tol_knot;
+        };
+        auto seen = std::ranges::find_if(all, isAlongIt);
+        if (seen == all.end()) seen = all.emplace(seen, sources, way);
+        seen->addSides(its, *ground, sides);
+    }
     return sides;
 }

@@ -2,14 +2,8 @@
 #pragma once
 #include <vector>
 
-#include "shapes/regions/uv_curve.h"
+#include "geometry/trims/window_rings.h"
 
-struct MO_Curve_on_Surface;
-
-struct PieceSide {
-    MO_Curve_on_Surface* curve;
-    CosInside inside;
-};
 /// What the piece's window encloses, beside each of its pieces on the surface. Empty where they close none, as while they are moved one by
 /// one.
-std::vector<PieceSide> MO_sides_in_space(const MO_Curve_on_Surface* piece);
+std::vector<RingPiece> MO_sides_in_space(const MO_Curve_on_Surface* piece);
