@@ -128,6 +128,21 @@ TEST_F(WindowsOnTubes, MayTouchWhileTheTubeIsRolled) {
     }
 }
 
+/// One that lies within another cuts nothing for a while, though its image on the other wall lies there alone.
+TEST_F(WindowsOnTubes, MayCoverEachOther) {
+    for (const Way way : {LinesOfOne, Lines}) {
+        SCOPED_TRACE(way);
+        layTube(90);
+        draw(Square, {20, 0}, way);
+        const std::vector<Dag_node*> covered = draw(Diamond, {60, 0}, way);
+        cut({21, 1}), cut({61, 1});
+        move(covered, {20, 0});
+        expectWithout(areaAbove(Square, 0));
+        move(covered, {60, 0});
+        expectWithout(areaAbove(Square, 0) + areaAbove(Diamond, 0));
+    }
+}
+
 /// There the tube has half of them, and their walls are known by what they close in space.
 TEST_F(WindowsOnTubes, MayLieOverItsEnd) {
     for (const double seam : {0, 75, 165, 255, 345})

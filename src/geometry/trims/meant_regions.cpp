@@ -72,7 +72,10 @@ void MeantRegions::findBesideCurves(const TrimCut* whole) {
                                  [&, meant = whole->regionsOf(pick)](size_t number) {
                                      return m_cut.liesIn(number, *whole, meant);
                                  });
-        const auto isIdle = [this](const trim_selector::Edge& edge) { return !isCutting(edge); };
+        // What its curves' commands have drawn on the other wall of a tube still cuts there.
+        const auto isIdle = [&](const trim_selector::Edge& edge) {
+            return !isCutting(edge) || (pick.sparesOthers && edge.ranges.empty());
+        };
         const bool isWaiting = !pick.edges.empty() && std::ranges::all_of(pick.edges, isIdle);
         areSomeMeant |= !found.empty() || isWaiting;
         // What its curves would cut is whole again, and stays beside the others.
