@@ -697,6 +697,21 @@ TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
     }
 }
 
+/// A tab stands on the edge of a plate, and ends before that does: the plate loses what lies below the fillet, and nothing beside it.
+TEST_F(AskedFillets, LeavePlatesBesideTheirTabs) {
+    constexpr double kRadius = 10;
+    for (const double beside : {3., 5., 8., 20.}) {
+        Dag_node* const plate = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+        const double wide = 100 - 2 * beside;
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {plate}, made->second = {sheet({beside, 0, 0}, {wide, 0, 0}, {0, 0, 50})};
+        made->isSecondFlipped = true;
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(PatchworkTrims::areaOf(plate), 6000 - wide * kRadius, 0.1) << beside;
+    }
+}
+
 /// A post gets another outline, which may run the other way round and begin elsewhere: the fillet stays outside, on walls that were drawn
 /// as such, and on those that stand on a drawn ring.
 TEST_F(AskedFillets, StayOutsidePostsThatAreDrawnAnew) {
