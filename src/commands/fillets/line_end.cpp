@@ -58,7 +58,9 @@ WayOut LineEnd::wayOut() const {
 
 bool LineEnd::runsOnBefore(const WayOut& straight, const WayOut& under) const {
     if (straight.length >= kNearer * under.length) return false;
-    return straight.length < kNarrow * under.length || !m_sides.other || leadOfOther() >= straight.length / 2;
+    constexpr double kMostly = 0.7;
+    return straight.length < kNarrow * under.length || !m_sides.other ||
+           leadOfOther() >= kMostly * straight.length;
 }
 
 /// As the fillet does where it grows.
