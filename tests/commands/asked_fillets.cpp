@@ -860,6 +860,27 @@ TEST_F(AskedFillets, StayInTraysWhoseOutlinesAreDrawnAnew) {
         }
 }
 
+/// Which of its loops is the larger one tells nothing.
+TEST_F(AskedFillets, FollowAnEightTheWayItWasDrawn) {
+    const auto eight = [](double a, double b) {
+        return shapes_test::polyline({{0, 0, 0},
+                                      {a, 0, 0},
+                                      {a, a, 0},
+                                      {0, a, 0},
+                                      {0, 0, 0},
+                                      {0, -b, 0},
+                                      {-b, -b, 0},
+                                      {-b, 0, 0},
+                                      {0, 0, 0}});
+    };
+    Dag_node* const drawn = add(eight(20, 21));
+    auto walls = std::make_unique<Draft>();
+    walls->curves = {on(drawn)};
+    const Draft& made = install(std::move(walls));
+    edit([&] { DAG_replace_zq_spline(drawn, eight(21, 20)), MSG_send_update(); });
+    EXPECT_FALSE(made.curves[0]->isReversed());
+}
+
 /// A wall of four sheets whose corner lies on the fillet's edge: however each of them was drawn, the next one along that edge is known.
 TEST_F(AskedFillets, EndOnTheCornerOfFourSheets) {
     constexpr double kLong = 200, kHigh = 100, kReach = 20, kJoint = 66.74, kAngle = 50;  // degrees
