@@ -287,11 +287,15 @@ struct RunRound {
         constexpr int kPlaces = 48;
         const Vector from(at(0));
         Vector last;
+        double length = 0;
         for (int i = 1; i <= kPlaces; ++i) {
             const Vector next = Vector(at(double(i) / kPlaces)) - from;
             area += cross(last, next), middle += (from + next) / kPlaces;
+            length += (next - last).length();
             last = next;
         }
+        constexpr double kLeast = 0.005;  // an eight runs round both ways
+        if (area.length() < kLeast * length * length) area = {};
     }
 };
 

@@ -262,10 +262,11 @@ void onReplacementComing(int, Dag_node* node, int) {
         curvesBefore[node] = ZqOwned<zq_spline>(zq_copy(curve));
 }
 
+/// What lies nearest tells little on rings with bays: beside one, the other side of the ring may be nearer.
 template <class Shape>
 Turns turnsDrawnAnew(const Shape& before, const Shape& now) {
-    const auto turns = MO_turns_drawn_anew(before, now);
-    return turns ? *turns : MO_turns_of_rings(before, now).value_or(Turns());
+    const auto turns = MO_turns_of_rings(before, now);
+    return turns ? *turns : MO_turns_drawn_anew(before, now).value_or(Turns());
 }
 
 /// Users may draw anew what they have turned round: who reads it goes by its place. Results that come out another way do so for a reason,

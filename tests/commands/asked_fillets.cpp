@@ -25,6 +25,7 @@
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/accelerated_surface.h"
+#include "commands/surfaces/set_face.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -696,6 +697,21 @@ TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
     }
 }
 
+/// A tab stands on the edge of a plate, and ends before that does: the plate loses what lies below the fillet, and nothing beside it.
+TEST_F(AskedFillets, LeavePlatesBesideTheirTabs) {
+    constexpr double kRadius = 10;
+    for (const double beside : {3., 5., 8., 20.}) {
+        Dag_node* const plate = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+        const double wide = 100 - 2 * beside;
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {plate}, made->second = {sheet({beside, 0, 0}, {wide, 0, 0}, {0, 0, 50})};
+        made->isSecondFlipped = true;
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        EXPECT_NEAR(PatchworkTrims::areaOf(plate), 6000 - wide * kRadius, 0.1) << beside;
+    }
+}
+
 /// A post gets another outline, which may run the other way round and begin elsewhere: the fillet stays outside, on walls that were drawn
 /// as such, and on those that stand on a drawn ring.
 TEST_F(AskedFillets, StayOutsidePostsThatAreDrawnAnew) {
@@ -793,6 +809,76 @@ TEST_F(AskedFillets, GoRoundAllWallsOfAPostThatGetsCorners) {
             EXPECT_NEAR(PatchworkTrims::areaOf(floor), 200 * 200 - lost, 1);
         }
     }
+}
+
+/// The same in trays, whose outlines may get bays, and begin at another corner.
+TEST_F(AskedFillets, StayInTraysWhoseOutlinesAreDrawnAnew) {
+    using Corners = std::vector<qxLinear::Point>;
+    const auto box = [](double x, double y) {
+        return Corners{{-x / 2, -y / 2, 0}, {x / 2, -y / 2, 0}, {x / 2, y / 2, 0}, {-x / 2, y / 2, 0}};
+    };
+    const Corners bay{{-40, -40, 0}, {40, -40, 0},  {40, 40, 0},  {16, 40, 0},
+                      {16, -12, 0},  {-16, -12, 0}, {-16, 40, 0}, {-40, 40, 0}};
+    const auto ring = [](Corners corners, int first, bool isBack) {
+        std::ranges::rotate(corners, corners.begin() + first);
+        if (isBack) std::reverse(corners.begin() + 1, corners.end());
+        corners.push_back(corners[0]);
+        return shapes_test::polyline(corners);
+    };
+    constexpr double kRadius = 5;
+    struct Row {
+        Corners before, now;
+        int first;
+        double area, round;
+    };
+    for (const Row& row : {Row{box(80, 80), box(80, 60), 2, 4800, 280},
+                           {box(80, 48), bay, 0, 80 * 80 - 32 * 52, 424},
+                           {bay, box(80, 60), 3, 4800, 280}})
+        for (const auto& [wasBack, isBack] :
+             {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+            SCOPED_TRACE(testing::Message() << row.round << ' ' << row.first << ' ' << wasBack << isBack);
+            Dag_node* const drawn = add(ring(row.before, 0, wasBack));
+            auto walls = std::make_unique<Draft>();
+            walls->curves = {on(drawn)}, walls->height.add(0, 30);
+            auto floor = std::make_unique<SetFace>();
+            floor->curves = {on(drawn)};
+            auto made = std::make_unique<FilletSrf>();
+            for (Dag_node* const wall : install(std::move(walls)).walls) made->second.emplace_back(wall);
+            Dag_node* const bottom = install(std::move(floor)).surface;
+            made->first = {bottom};
+            made->isFirstFlipped = nurbs::normalAt(*DAG_get_zq_surface(bottom), 0.5, 0.5)[2] < 0;
+            made->isSecondFlipped = wasBack;
+            made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+            const FilletSrf& fillet = install(std::move(made));
+            edit([&] {
+                DAG_replace_zq_spline(drawn, ring(row.now, row.first, isBack));
+                MSG_send_dag_modified_geometry(drawn), MSG_send_update();
+            });
+            EXPECT_EQ(fillet.command()->status, 0);
+            EXPECT_NEAR(PatchworkTrims::areaOf(bottom),
+                        row.area - kRadius * row.round + 4 * kRadius * kRadius, 1);
+        }
+}
+
+/// Which of its loops is the larger one tells nothing.
+TEST_F(AskedFillets, FollowAnEightTheWayItWasDrawn) {
+    const auto eight = [](double a, double b) {
+        return shapes_test::polyline({{0, 0, 0},
+                                      {a, 0, 0},
+                                      {a, a, 0},
+                                      {0, a, 0},
+                                      {0, 0, 0},
+                                      {0, -b, 0},
+                                      {-b, -b, 0},
+                                      {-b, 0, 0},
+                                      {0, 0, 0}});
+    };
+    Dag_node* const drawn = add(eight(20, 21));
+    auto walls = std::make_unique<Draft>();
+    walls->curves = {on(drawn)};
+    const Draft& made = install(std::move(walls));
+    edit([&] { DAG_replace_zq_spline(drawn, eight(21, 20)), MSG_send_update(); });
+    EXPECT_FALSE(made.curves[0]->isReversed());
 }
 
 /// A wall of four sheets whose corner lies on the fillet's edge: however each of them was drawn, the next one along that edge is known.

@@ -35,7 +35,7 @@ struct Places {
         std::vector<Output<Dag_node*>> sorted;
         for (const size_t i : shapes) its.push_back(made[i]);
         for (const Known* each : known) sorted.push_back(each->result);
-        command_fields::keepPlaces(command, its, sorted);
+        command_fields::keepPlaces(command, its, sorted, ShapeOrder::AlongSurfaces);
         for (size_t i = 0; i < std::min(shapes.size(), sorted.size()); ++i) {
             const auto found = std::ranges::find_if(known, [&](const Known* each) {
                 return !each->isGiven && sorted[i].value && each->result == sorted[i];

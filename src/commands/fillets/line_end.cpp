@@ -18,6 +18,8 @@ namespace {
 
 /// Lines run on to a border that is nearer than the one below their fillet. That ends there, so what lies further on stays.
 constexpr double kNearer = 0.9;
+/// Where the other side ends with the fillet, only a strip as narrow as this goes. Radii and distances on a grid don't come to it.
+constexpr double kNarrow = 0.23;
 
 /// How the parameters change on a way along the face.
 std::array<double, 2> onFace(const Foot& foot, const Vector& way) {
@@ -49,9 +51,16 @@ WayOut LineEnd::wayOut() const {
     if (m_end.turnsOff) return under;
     if (!straight.isOut && !under.isOut && !m_end.stopsEarly) return straightOn(reach + leadOfOther());
     const auto isNearer = [&] {
-        return straight.length < kNearer * under.length || goesOnBelow(straight.length / kNearer);
+        return runsOnBefore(straight, under) || goesOnBelow(straight.length / kNearer);
     };
     return straight.isOut && (!under.line || isNearer()) ? std::move(straight) : std::move(under);
+}
+
+bool LineEnd::runsOnBefore(const WayOut& straight, const WayOut& under) const {
+    if (straight.length >= kNearer * under.length) return false;
+    constexpr double kMostly = 0.7;
+    return straight.length < kNarrow * under.length || !m_sides.other ||
+           leadOfOther() >= kMostly * straight.length;
 }
 
 /// As the fillet does where it grows.
@@ -150,7 +159,7 @@ std::optional<FaceUv> LineEnd::placeBeyond() const {
     const double from[] = {place->first, place->second};
     const WayOut straight = MO_way_out(*m_line.face, from, ahead(), m_end.width, m_tolerances.lines),
                  under = toBelow(from);
-    const bool runsOn = straight.isOut && (!under.isOut || straight.length < kNearer * under.length);
+    const bool runsOn = straight.isOut && (!under.isOut || runsOnBefore(straight, under));
     return runsOn ? std::nullopt : place;
 }
 

@@ -42,6 +42,8 @@ class LineEnd {
     WayOut straightOn(double reach) const;
     WayOut toBelow(const double* from) const;
     WayOut acrossStrip() const;
+    /// To the nearer border, unless the other side has ended and a part of this one lies beside that.
+    bool runsOnBefore(const WayOut& straight, const WayOut& under) const;
     /// Past that way, by more than a line may run on.
     bool goesOnBeside(const zq_spline& across) const;
     /// Beyond a joint the side is still there, that far below the fillet.
