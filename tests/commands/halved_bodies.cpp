@@ -64,37 +64,58 @@ TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
         }
 }
 
-/// The sheet lies in an inner wall of an angle, and then in its end, or beside that.
+/// The sheet lies in an inner wall of an angle, and then in its end, or beside that. A slot may go on from the same wall.
 TEST_F(BodiesOnAGrid, AreHalvedAlongTheirOwnWalls) {
     const Outline outline{{0, 0, 0}, {80, 0, 0}, {80, 20, 0}, {20, 20, 0}, {20, 60, 0}, {0, 60, 0}};
     const Shape around = in({{0, 0, 0}, {80, 60, 30}}),
-                all = [=](const Point&at) { return around(at) && std::min(at[0], at[1]) < 20; };
-    for (const int axis : {0, 1})
-        for (const bool isSheetFirst : {true, false}) {
-            SCOPED_TRACE(testing::Message() << "axis " << axis << (isSheetFirst ? ", sheet first" : ""));
-            const auto beyond = [=](double place) {
-                return [=](const Point& at) { return at[axis] > place; };
-            };
-            prism(outline, 30);
-            const std::vector<Dag_node*> ofAngle = faces;
-            Dag_node *const angle = together("angle", 0), *const sheet = drawSheet(axis, 20, false);
-            const Intersect& halving = meetSheet(angle, sheet, isSheetFirst, 1);
-            const Shape left = made(all, Op::CutOut, beyond(20));
-            cutTo(left, all, ofAngle), cutTo(left, beyond(20), {sheet}, all);
+                angle = [=](const Point&at) { return around(at) && std::min(at[0], at[1]) < 20; };
+    const Box slot{{20, -5, 20}, {40, 65, 40}};
+    struct Case {
+        int axis;
+        double start;
+        bool isSheetFirst, isSlotted = false;
+    };
+    for (const auto& [axis, start, isSheetFirst, isSlotted] :
+         {Case{0, 20, true}, Case{0, 20, false}, Case{1, 20, true}, Case{1, 20, false},
+          Case{0, 10, true, true}, Case{0, 10, false, true}}) {
+        SCOPED_TRACE(testing::Message() << "axis " << axis << (isSheetFirst ? ", sheet first" : "")
+                                        << (isSlotted ? ", slotted" : ""));
+        const auto beyond = [along = axis](double place) {
+            return [=](const Point& at) { return at[along] > place; };
+        };
+        prism(outline, 30);
+        const std::vector<Dag_node*> ofAngle = faces;
+        Dag_node* whole = together("angle", 0);
+        Shape all = angle;
+        if (isSlotted) {
+            Dag_node *const theSlot = draw(slot), *const both = make("slotted");
+            all = made(angle, Op::CutOut, in(slot));
+            meet(theSlot, whole);
+            cutTo(all, angle, ofAngle), cutTo(all, in(slot), childrenOf(theSlot), angle);
             MSG_send_update();
-            expectVolume(left);
-            const double end = axis == 0 ? 80 : 60;
-            for (const double place : {end, end + 10, end, 10., 20.}) {
-                SCOPED_TRACE(place);
-                Point by;
-                by[axis] = place - 20;
-                edit([&] { moveTo(sheet, by); });
-                expectVolume(made(all, Op::CutOut, beyond(place)));
-                EXPECT_EQ(halving.command()->status, place > end ? 1 : 0);
-            }
-            TearDown(), SetUp();
-            faces.clear();
+            for (Dag_node* const each : {whole, theSlot}) DAG_group_general(both, each, true, true);
+            MSG_send_update();
+            whole = both;
         }
+        const std::vector<Dag_node*> ofAll = faces;
+        Dag_node* const sheet = drawSheet(axis, start, false);
+        const Intersect& halving = meetSheet(whole, sheet, isSheetFirst, start == 20 ? 1 : 0);
+        const Shape left = made(all, Op::CutOut, beyond(start));
+        cutTo(left, all, ofAll), cutTo(left, beyond(start), {sheet}, all);
+        MSG_send_update();
+        expectVolume(left);
+        const double end = axis == 0 ? 80 : 60;
+        for (const double place : {25., end, end + 10, end, 10., 20.}) {
+            SCOPED_TRACE(place);
+            Point by;
+            by[axis] = place - start;
+            edit([&] { moveTo(sheet, by); });
+            expectVolume(made(all, Op::CutOut, beyond(place)));
+            EXPECT_EQ(halving.command()->status, place > end ? 1 : 0);
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
 }
 
 /// The sheet comes to touch a bore along a tray from the other side. What is left of that lies in the two thin walls.
