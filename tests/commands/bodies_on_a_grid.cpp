@@ -3,134 +3,15 @@
 #include <numeric>
 #include <optional>
 
+#include "bodies_on_a_grid.h"
 #include "commands/history.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
-#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "united_bodies.h"
 
 namespace {
 
 using namespace scene_test;
-using qxLinear::Point;
-using qxLinear::Vector;
-
-enum class Op { Unite, CutOut, Common };
-using Shape = std::function<bool(const Point&)>;  ///< whether a place is in it
-
-class BodiesOnAGrid : public UnitedBodies {
- protected:
-    static constexpr Box kBlock{{0, 0, 0}, {100, 60, 30}};
-    static constexpr int kGrid = 5;
-
-    static Shape in(const Box& box) {
-        return [=](const Point& at) { return box(at) < 0; };
-    }
-    static Shape made(const Shape& a, Op op, const Shape& b) {
-        return [=](const Point& at) {
-            return op == Op::Unite ? a(at) || b(at) : op == Op::CutOut ? a(at) && !b(at) : a(at) && b(at);
-        };
-    }
-    /// Of what bounds the body users leave what bounds the next one, but for faces of one that they keep instead.
-    static void cutTo(
-        const Shape& next, const Shape& before, const std::vector<Dag_node*>& its,
-        const Shape& kept = [](const Point&) { return false; }) {
-        for (Dag_node* const face : its) {
-            if (DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) continue;
-            const ZqOwned<zq_surface> surface = MO_copy_world_surface(face);
-            enum class Part { NotThere, Stays, Goes };
-            const auto partAt = [&](double u, double v) {
-                const Point at = nurbs::pointAt(*surface, u, v);
-                const Vector aside = 1e-5 * nurbs::normalAt(*surface, u, v);
-                if (before(at + aside) == before(at - aside)) return Part::NotThere;
-                return next(at + aside) == next(at - aside) || kept(at + aside) != kept(at - aside)
-                           ? Part::Goes
-                           : Part::Stays;
-            };
-            const double sizeU = surface->u.end() - surface->u.start(),
-                         sizeV = surface->v.end() - surface->v.start();
-            std::vector<std::pair<double, double>> going;
-            size_t there = 0;
-            constexpr int kSteps = 60;
-            for (int i = 0; i < kSteps * kSteps; ++i) {
-                const double u = surface->u.start() + sizeU * (i % kSteps + 0.51) / kSteps,
-                             v = surface->v.start() + sizeV * (i / kSteps + 0.47) / kSteps;
-                const Part its = partAt(u, v);
-                const auto isOther = [&](double shareU, double shareV) {
-                    return partAt(u + shareU * sizeU, v + shareV * sizeV) != its;
-                };
-                constexpr double kNear = 0.001;  // nobody picks so near to a line
-                if (its == Part::NotThere || isOther(kNear, 0) || isOther(-kNear, 0) || isOther(0, kNear) ||
-                    isOther(0, -kNear))
-                    continue;
-                ++there;
-                if (its == Part::Goes) going.emplace_back(u, v);
-            }
-            if (going.empty()) continue;
-            const bool isAll = going.size() == there;
-            if (isAll) DAG_set_disp_invisible(face, true);
-            EXPECT_TRUE(isAll || mo_trim_node_with_picks(face, TrimSide::Discard, going));
-        }
-    }
-    double shownArea() const {
-        double area = 0;
-        for (Dag_node* const face : faces) {
-            if (DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) continue;
-            std::vector<zq_face*> left;
-            MO_copy_world_faces(DagNodeInstance(face), left);
-            for (zq_face* const its : left) {
-                const ZqOwnedFaces owned(its);
-                area += zq_mp_area_fac(its, 1e-6);
-            }
-        }
-        return area;
-    }
-    /// All faces drawn since then.
-    Dag_node* together(const char* name, size_t from) {
-        Dag_node* const group = make(name);
-        for (size_t i = from; i < faces.size(); ++i) DAG_group_general(group, faces[i], true, true);
-        return group;
-    }
-    void expectShape(const Shape& shape) const {
-        int cells = 0, walls = 0;
-        for (int x = -50; x < 150; x += kGrid)
-            for (int y = -50; y < 110; y += kGrid)
-                for (int z = -50; z < 80; z += kGrid) {
-                    const Point at(x + kGrid / 2., y + kGrid / 2., z + kGrid / 2.);
-                    cells += shape(at);
-                    for (const Vector& next : {Vector(kGrid, 0, 0), {0, kGrid, 0}, {0, 0, kGrid}})
-                        walls += shape(at) != shape(at + next);
-                }
-        EXPECT_NEAR(volumes(), cells * kGrid * kGrid * kGrid, 0.1);
-        EXPECT_NEAR(shownArea(), walls * kGrid * kGrid, 0.1);
-    }
-    /// It is closed. Columns in the middles of small squares tell, as pins stand upright.
-    void expectVolume(const Shape& shape) const {
-        constexpr double kWide = 0.25, kHigh = 5;
-        size_t cells = 0;
-        for (double x = -20 + kWide / 2; x < 120; x += kWide)
-            for (double y = -20 + kWide / 2; y < 80; y += kWide)
-                for (double z = kHigh / 2; z < 50; z += kHigh) cells += shape({x, y, z});
-        EXPECT_NEAR(volumes(), double(cells) * kWide * kWide * kHigh, 20);
-    }
-    /// What lies beyond x is cut off, and comes back for a while.
-    void expectHalves(const std::vector<Dag_node*>& parts, const Shape& all, double x, bool isWholeFirst) {
-        const std::vector<Dag_node*> ofAll = faces;
-        Dag_node* const whole = make("whole");
-        for (Dag_node* const each : parts) DAG_group_general(whole, each, true, true);
-        const Box beyond{{x, -5, -5}, {105, 65, 55}};
-        Dag_node* const half = draw(beyond);
-        MSG_send_update();
-        isWholeFirst ? meet(whole, half) : meet(half, whole);
-        const Shape left = made(all, Op::CutOut, in(beyond));
-        cutTo(left, all, ofAll), cutTo(left, in(beyond), childrenOf(half));
-        for (const double by : {0, 5, 0}) {
-            edit([&] { moveTo(half, {by, 0, 0}); });
-            expectVolume(made(all, Op::CutOut, in(beyond.moved({by, 0, 0}))));
-        }
-    }
-};
 
 TEST_F(BodiesOnAGrid, AreWhatUsersMeanWhereverFacesLieInEachOther) {
     enum Node { First, Second, Both };
@@ -455,69 +336,6 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
         TearDown(), SetUp();
         faces.clear();
     }
-}
-
-/// At first the sheet touches a round wall, or lies in a flat one. So it parts nothing there, and users hide that wall or keep it.
-TEST_F(BodiesOnAGrid, AreHalvedBySheetsThatOnlyTouchedTheirWalls) {
-    struct Case {
-        const char* name;
-        Op op;
-        double middle, radius;  ///< no radius: it is square
-        double low = -5, length = 20;
-    };
-    for (const Case& its :
-         {Case{"a bore beyond", Op::CutOut, 60, 10}, Case{"a boss beyond", Op::Unite, 60, 10, 5},
-          Case{"a notch beyond", Op::CutOut, 60, 0}, Case{"a notch before", Op::CutOut, 40, 0},
-          Case{"a groove before", Op::CutOut, 40, 0, 10, 70},
-          Case{"a bore as wide as the block", Op::CutOut, 50, 30, -5, 60}})
-        for (const bool isSheetFirst : {true, false}) {
-            SCOPED_TRACE(std::string(its.name) + (isSheetFirst ? ", sheet first" : ""));
-            const double wide = std::max(its.radius, 10.);
-            const Box square{{its.middle - wide, 30 - its.length / 2, its.low},
-                             {its.middle + wide, 30 + its.length / 2, 45}};
-            const Point foot(its.middle, 30, its.low), top(its.middle, 30, 45);
-            const Shape block = in(kBlock), tool = [=](const Point&at) {
-                const bool isRound = its.radius > 0;
-                return square(at) < 0 &&
-                       (!isRound || std::hypot(at[0] - foot[0], at[1] - foot[1]) < its.radius);
-            };
-            Dag_node *const theBlock = draw(kBlock), *theTool = nullptr;
-            if (its.radius > 0) {
-                const size_t from = faces.size();
-                const double up[] = {0, 0, 1};
-                draw(zq_srf_cyl(foot.data(), top.data(), its.radius));
-                for (const Point& end : {foot, top}) face({}, {zq_bs_cir_CrN(end.data(), its.radius, up)});
-                theTool = together("pin", from);
-            } else {
-                theTool = draw(square);
-            }
-            const Shape all = made(block, its.op, tool);
-            meet(theTool, theBlock);
-            cutTo(all, block, childrenOf(theBlock)), cutTo(all, tool, childrenOf(theTool), block);
-            MSG_send_update();
-            Dag_node* const whole = make("whole");
-            for (Dag_node* const each : {theBlock, theTool}) DAG_group_general(whole, each, true, true);
-            MSG_send_update();
-            const std::vector<Dag_node*> ofAll = faces;
-            const double corner[] = {50, -90, -90}, along[] = {50, 150, -90}, aside[] = {50, -90, 150};
-            Dag_node* const sheet =
-                draw(isSheetFirst ? zq_srf_pln(corner, along, aside) : zq_srf_pln(corner, aside, along));
-            auto halving = std::make_unique<Intersect>();
-            halving->first = isSheetFirst ? sheet : whole, halving->target = isSheetFirst ? whole : sheet;
-            halving->isOnBoth = true, halving->tolerance = 1e-3;
-            install(std::move(halving), its.radius > 0 ? 0 : 1);  // in a face it tells nothing yet
-            const auto beyond = [](double x) { return [=](const Point& at) { return at[0] > x; }; };
-            const Shape left = made(all, Op::CutOut, beyond(50));
-            cutTo(left, all, ofAll), cutTo(left, beyond(50), {sheet}, all);
-            MSG_send_update();
-            expectVolume(left);
-            for (const double by : {0., 5., 0., 25., -5., 0.}) {
-                edit([&] { moveTo(sheet, {by, 0, 0}); });
-                expectVolume(made(all, Op::CutOut, beyond(50 + by)));
-            }
-            TearDown(), SetUp();
-            faces.clear();
-        }
 }
 
 /// Each body is united with all before it, or cut out of them, and these are grouped. The next update has nothing to change then: earlier

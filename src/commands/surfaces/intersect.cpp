@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -240,16 +241,16 @@ void takeFacesBelow(Side& side) {
     }
 }
 
-/// For each surface whether all of its body lies behind the sheet. Nothing where some of that doesn't.
+/// For each surface whether all of its body lies behind the sheet. Nothing where some of that doesn't. What lies in the sheet tells nothing.
 std::vector<std::optional<bool>> sidesOfBodies(const std::vector<MetSurface>& surfaces,
                                                const std::vector<size_t>& bodies,
                                                AmongCutters& amongCutters) {
+    std::vector<std::set<std::optional<bool>>> ofBodies(surfaces.size());
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        if (!surfaces[i].flush) ofBodies[bodies[i]].insert(amongCutters(surfaces[i]).isBehind);
     std::vector<std::optional<bool>> sides;
-    for (const MetSurface& surface : surfaces) sides.push_back(amongCutters(surface).isBehind);
-    std::vector<std::optional<bool>> ofFirst = sides;
-    for (size_t i = 0; i < sides.size(); ++i)
-        if (sides[i] != ofFirst[bodies[i]]) ofFirst[bodies[i]].reset();
-    for (size_t i = 0; i < sides.size(); ++i) sides[i] = ofFirst[bodies[i]];
+    for (const size_t body : bodies)
+        sides.push_back(ofBodies[body].size() == 1 ? *ofBodies[body].begin() : std::nullopt);
     return sides;
 }
 
@@ -338,7 +339,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     const bool isCut = isHalved && former.cutOff;
     BesideSheet beside = std::exchange(side.uncut.besideSheet, {});
     if (isCut && beside.isBeside)
-        beside.settle(side.drawn, former.cutOff->isInsideGone(), false);
+        beside.settle(side.drawn, former.cutOff->isInsideGone());
     else if (isCut)
         beside = BesideSheet::asMet(side.uncut, side.drawn);
     const bool isDrawn = MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing);
@@ -351,9 +352,16 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && isCut) {
         const bool isInsideGone = former.cutOff->isInsideGone();
-        const auto isLeft = [=](const std::optional<bool>& isInside) { return isInside == !isInsideGone; };
-        beside.settle(side.drawn, isInsideGone, std::ranges::all_of(sidesBeside(), isLeft));
+        std::vector<const Dag_node*> closed;  // by the sheet, which lies in them
+        bool isAllLeft = true;
+        for (size_t i = 0; i < surfaces.size(); ++i)
+            if (surfaces[i].flush)
+                closed.push_back(surfaces[i].its.node);
+            else
+                isAllLeft = isAllLeft && sidesBeside()[i] == !isInsideGone;
+        beside.settle(side.drawn, isInsideGone, isAllLeft ? &closed : nullptr);
         side.uncut.besideSheet = std::move(beside);
+        return isAllLeft && !closed.empty();
     }
     if (!isDrawn && !isOnlyLooking) return false;
     if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy() && !isWall)

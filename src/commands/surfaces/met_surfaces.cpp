@@ -14,6 +14,7 @@
 #include "commands/fillets/edge_parts.h"
 #include "commands/moved_results.h"
 #include "commands/surfaces/other_meetings.h"
+#include "geometry/trims/region_shapes.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -202,9 +203,9 @@ AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclos
 namespace {
 
 /// A few, and more where the face lies between these.
-std::vector<Point> placesOn(const zq_face& face) {
-    const nurbs::Region region(&face);
-    const zq_surface& its = *face.surface;
+std::vector<Point> placesOn(const ZqOwnedFaces& face) {
+    const nurbs::Region region(face.get());
+    const zq_surface& its = *face->surface;
     std::vector<Point> places;
     for (const int steps : {3, 8}) {
         for (int i = 0; i < steps * steps; ++i) {
@@ -215,8 +216,11 @@ std::vector<Point> placesOn(const zq_face& face) {
         if (!places.empty()) return places;
     }
     // The rim of a tray lies between all of them.
-    if (double u, v; zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot))
+    if (double u, v; zq_uv_f_act(face.get(), &u, &v, 100 * ZQ_tol_knot)) {
         places.push_back(nurbs::pointAt(its, u, v));
+        for (const auto& [atU, atV] : region_shapes::placesTowardsEdges(face, u, v))
+            places.push_back(nurbs::pointAt(its, atU, atV));
+    }
     return places;
 }
 
@@ -240,9 +244,10 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
     };
     Place beside;
     for (const ZqOwnedFaces& faces : MO_faces_in_world(ground, ground.faces.get()))
-        for (const Point& place : placesOn(*faces)) {
+        for (const Point& place : placesOn(faces)) {
             std::optional<bool> isHereBehind = isBehind(ground, place, isLarger, beside.cutter);
             if (isBeyondAll(place)) isHereBehind = false;
+            if (!isHereBehind && !ground.flush) continue;  // the cutter only touches it there
             if (!isHereBehind || beside.isBehind.value_or(*isHereBehind) != isHereBehind) return {};
             beside.isBehind = isHereBehind;
         }

@@ -46,7 +46,8 @@ BesideSheet BesideSheet::asMet(const UncutFaces& faces, const DrawnLines& drawn)
     return its;
 }
 
-void BesideSheet::settle(const DrawnLines& drawn, bool isInsideGone, bool isAllLeft) const {
+void BesideSheet::settle(const DrawnLines& drawn, bool isInsideGone,
+                         const std::vector<const Dag_node*>* closed) const {
     const auto lie = [&](Dag_node* face, bool isThere) {
         bool hasLines = false;
         for (MO_Curve_on_Surface* const line : drawn)
@@ -56,7 +57,7 @@ void BesideSheet::settle(const DrawnLines& drawn, bool isInsideGone, bool isAllL
             }
         if (!hasLines) DAG_set_disp_invisible(face, !isThere);
     };
-    for (Dag_node* const face : gone) lie(face, isAllLeft);
+    for (Dag_node* const face : gone) lie(face, closed && std::ranges::find(*closed, face) == closed->end());
     for (Dag_node* const face : whole) lie(face, true);
 }
 

@@ -17,9 +17,9 @@ struct BesideSheet {
 
     /// What they are while both still meet.
     static BesideSheet asMet(const UncutFaces& faces, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
-    /// `isInsideGone`: what users have cut off the body. `isAllLeft`: all of it lies on the other side.
+    /// `isInsideGone`: what users have cut off the body. `closed`: all of it lies on the other side, and the sheet in these.
     void settle(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isInsideGone,
-                bool isAllLeft) const;
+                const std::vector<const Dag_node*>* closed = nullptr) const;
     void forget(const void* record);
 
     bool operator==(const BesideSheet&) const = default;

@@ -201,7 +201,10 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
     const std::optional<CutPart> part =
         isInsideGone ? CutPart{TrimSide::Discard, *isInsideGone} : partCutOffKnown(telling(drawn));
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
-    return part && (isFlush(face) || std::ranges::find(there, face) != there.end());
+    // If it was hidden only later, it went with something else, as the half beyond a sheet.
+    const bool isFlushHidden =
+        isFlush(face) && (!isInsideGone || std::ranges::find(hiddenAsCut, face) != hiddenAsCut.end());
+    return part && (isFlushHidden || std::ranges::find(there, face) != there.end());
 }
 
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {

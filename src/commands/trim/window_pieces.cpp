@@ -92,6 +92,11 @@ bool isOfWall(const MO_Curve_on_Surface* curve) {
     return drawer && drawer->row.number == Intersect::kNumber;
 }
 
+/// The face has ended there from the first, and nobody has cut it.
+bool isOwnEdge(const MO_Curve_on_Surface* curve) {
+    return MO_cos_is_trim_boundary(curve) && !(curve->flags & COS_USERS_TRIM) && !MO_cos_drawer(curve);
+}
+
 /// The window may tell another side than was known. A wall through several plates has one for all of them.
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
@@ -475,7 +480,8 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
         if (isDrawn(piece) && std::ranges::none_of(windows, isRound)) open.push_back(piece.curve);
     }
     turnAsInSpace(open);
-    if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
+    const auto isKnown = [&](const Piece& piece) { return isDrawn(piece) || isOwnEdge(piece.curve); };
+    if (std::ranges::all_of(all, isKnown)) return;  // the command knows that itself
     std::erase_if(windows,
                   [&](const Window& window) { return std::ranges::none_of(window.pieces, isDrawn); });
     for (const Window& window : windows) goOnRound(window.pieces);
