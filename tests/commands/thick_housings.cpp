@@ -295,4 +295,48 @@ TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {
     }
 }
 
+/// Above the flanges of a gutter its inner side leaves the round bottom straight. Where nothing is left of that, both flanges meet, and
+/// where its sides would cross before they do, the status tells.
+TEST_F(ThickHousings, OpenStraightAboveRoundBottoms) {
+    constexpr double kLong = 40, kFlange = 25;
+    struct Gutter {
+        double radius, round, turn;  // how far round it goes, and the flange turns from there, in degrees
+        std::vector<double> thick;   // towards the middle; those that have no room come last
+        size_t room;
+    };
+    for (const Gutter& its : {Gutter{15, 180, 90, {3, 5, 9, 13.5, 15, 22}, 6},
+                              {4, 180, 90, {2, 3.9}, 2},
+                              {15, 60, 60, {5, 12}, 2},
+                              {15, 240, 90, {5, 13.5}, 1},
+                              {15, 330, 120, {1, 3}, 1}}) {
+        const double round = qxLinear::toRadians(its.round), turn = qxLinear::toRadians(its.turn);
+        const double x = its.radius * std::sin(round / 2), z = -its.radius * std::cos(round / 2),
+                     along = round / 2 - turn, out = x + kFlange * std::cos(along),
+                     up = z + kFlange * std::sin(along);
+        const double centre[] = {0, 0, 0}, axis[] = {0, -1, 0}, start[] = {-x, 0, z}, way[] = {0, 1, 0};
+        const ZqOwned<zq_spline> lines[] = {
+            ZqOwned<zq_spline>(lineBetween({-out, 0, up}, {-x, 0, z})),
+            ZqOwned<zq_spline>(zq_bs_carc_ang(centre, axis, its.radius, start, 0, round)),
+            ZqOwned<zq_spline>(lineBetween({x, 0, z}, {out, 0, up}))};
+        faces.clear();
+        for (const auto& line : lines) show(zq_srf_extr_bs(line.get(), way, kLong, 0, 1));
+        SurfaceOffsetTool& tool = thicken();
+        for (size_t i = 0; i < its.thick.size(); ++i) {
+            const double thick = its.thick[i], left = std::max(0., its.radius - thick);
+            SCOPED_TRACE(testing::Message() << its.round << " " << its.radius << " " << thick);
+            change(&tool, &SurfaceOffsetTool::distance, thick);
+            MSG_send_update();
+            if (i >= its.room) {
+                EXPECT_EQ(tool.command()->status, SurfaceOffsetTool::Overlaps);
+                continue;
+            }
+            EXPECT_EQ(tool.command()->status, 0);
+            const double corners = left > 0 ? 2 * thick * thick * std::tan(turn / 2) : 2 * thick * its.radius,
+                         area = round / 2 * (its.radius * its.radius - left * left) + 2 * kFlange * thick +
+                                corners;
+            EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-3 * kLong * area);
+        }
+    }
+}
+
 }  // namespace

@@ -65,6 +65,15 @@ bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches
     return true;
 }
 
+void UvBox::include(const EdgeStretch& stretch) {
+    constexpr int kPlaces = 16;
+    double uv[2];
+    Point point;
+    for (int i = 0; i <= kPlaces; ++i)
+        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, point.data()))
+            for (const int c : {0, 1}) from[c] = std::min(from[c], uv[c]), to[c] = std::max(to[c], uv[c]);
+}
+
 void UvBox::endAt(std::span<const OffsetPole> poles) {
     for (const OffsetPole& pole : poles) {
         double& end = pole.atEnd ? to[pole.inV] : from[pole.inV];
@@ -383,7 +392,7 @@ EdgeStretch::Kind ShellLayout::kindOf(EdgeStretch& stretch) const {
         most = std::max(most, (a - b).length());
     }
     const double apart = most * std::abs(m_offset.distance);
-    if (apart > m_mostApart) return EdgeStretch::Sharp;
+    if (stretch.isOverRound || apart > m_mostApart) return EdgeStretch::Sharp;
     stretch.apart = apart;
     return EdgeStretch::Smooth;
 }
@@ -410,6 +419,7 @@ void ShellLayout::lengthen() {
                 MS_extend_calmly(*piece.longer, v, atEnd, end + (atEnd ? length : -length));
             }
     turnOn();
+    straighten();
     std::vector<UvBox> boxes(m_pieces.size());
     const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
     for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1)) {
@@ -434,6 +444,62 @@ void ShellLayout::lengthen() {
                     m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
                 MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
             }
+}
+
+namespace {
+
+/// An end of what is there of a surface.
+struct SurfaceEnd {
+    bool inV, atEnd;
+    double at;
+};
+
+/// That along which the stretch runs.
+std::optional<SurfaceEnd> endAlong(const EdgeStretch& stretch, const UvBox& box) {
+    constexpr double kOn = 1e-5;  // of the surface: trims are fitted
+    UvBox its;
+    its.include(stretch);
+    for (const bool v : {false, true})
+        for (const bool atEnd : {false, true}) {
+            const double end = atEnd ? box.to[v] : box.from[v], near = kOn * (box.to[v] - box.from[v]);
+            if (std::abs(its.from[v] - end) <= near && std::abs(its.to[v] - end) <= near)
+                return SurfaceEnd{v, atEnd, end};
+        }
+    return {};
+}
+
+}  // namespace
+
+/// Where a pipe has flanges, the offset inside it leaves it straight, and doesn't close above it.
+void ShellLayout::straighten() {
+    if (std::ranges::none_of(m_loops, &ShellLoop::hasSharp)) return;
+    std::vector<UvBox> boxes(m_pieces.size());
+    for (const ShellLoop& loop : m_loops)
+        for (const EdgeStretch& stretch : loop.stretches) boxes[loop.piece].include(stretch);
+    std::vector<std::pair<int, SurfaceEnd>> ends;
+    for (const double distance : {m_offset.distance, -m_offset.distance}) {
+        if (distance != m_offset.distance && !m_offset.isTwoSided) continue;
+        const OffsetEdges edges = edgesAt(distance);
+        for (const ShellLoop& loop : m_loops)
+            for (const EdgeStretch& stretch : loop.stretches) {
+                if (stretch.kind != EdgeStretch::Sharp) continue;
+                const auto end = endAlong(stretch, boxes[loop.piece]);
+                std::array<double, 2> out{};
+                if (end) out[end->inV] = end->atEnd ? 1 : -1;
+                if (end && edges.curlsBeyond(stretch, out)) ends.emplace_back(loop.piece, *end);
+            }
+    }
+    for (const auto& [number, end] : ends) {
+        ShellGround& piece = m_pieces[number];
+        piece.endsStraight = true;
+        if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
+        const zq_surface::Direction& d = nurbs::directionOf(*piece.longer, end.inV);
+        const double from = boxes[number].from[end.inV], to = boxes[number].to[end.inV], length = to - from;
+        const bool isRing = d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED;
+        nurbs::partIn(*piece.longer, end.inV, isRing || !end.atEnd ? from : d.start(),
+                      isRing || end.atEnd ? to : d.end());
+        MS_extend_evenly(*piece.longer, end.inV, end.atEnd, end.at + (end.atEnd ? length : -length));
+    }
 }
 
 /// Sheets that pass the tip of a cone's offset cut it where the cone has ended.

@@ -40,6 +40,7 @@ struct UvBox {
 
     /// False where an edge can't be followed.
     bool include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges);
+    void include(const EdgeStretch& stretch);  ///< where it runs on its surface
     /// What lies beyond a pole is the offset's alone.
     void endAt(std::span<const OffsetPole> poles);
 };
@@ -50,6 +51,7 @@ struct ShellGround {
     SurfacePiece shape;
     ZqOwnedFaces faces;          ///< with boundaries, also where nothing trims it
     ZqOwned<zq_surface> longer;  ///< where edges run far beyond its ends
+    bool endsStraight = false;   ///< beyond one of them that leaves its bend, all at once
 
     const zq_surface& surface() const { return longer ? *longer : *shape.surface; }
 };
@@ -94,6 +96,7 @@ class ShellLayout {
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
     void lengthen();
+    void straighten();
     void turnOn();
 
     const ShellOffset m_offset;

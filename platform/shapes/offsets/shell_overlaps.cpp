@@ -114,6 +114,40 @@ class Sheet {
     std::optional<nurbs::SurfaceSearch> m_search;
 };
 
+/// What goes straight on where a bend ends may meet what comes from the other side of its opening.
+bool closesOpening(const ShellLayout& layout, const std::vector<ShellPiece>& made, double distance,
+                   double slack) {
+    const std::vector<ShellGround>& pieces = layout.pieces();
+    if (std::ranges::none_of(pieces, &ShellGround::endsStraight)) return false;
+    std::vector<const EdgeStretch*> sharp;
+    for (const ShellLoop& loop : layout.loops())
+        for (const EdgeStretch& stretch : loop.stretches)
+            if (stretch.kind == EdgeStretch::Sharp) sharp.push_back(&stretch);
+    const OffsetEdges edges = layout.edgesAt(distance);
+    const auto isFilled = [&](const EdgeStretch& stretch, const Trimmed& its, double share, double beyond) {
+        double uv[2];
+        Point point;
+        Vector normal;
+        const auto end = edges.at(stretch, share);
+        return end && stretch.curve.at(std::lerp(stretch.from, stretch.to, share), uv, point.data()) &&
+               its.at(std::lerp(uv[0], (*end)[0], beyond), std::lerp(uv[1], (*end)[1], beyond), point,
+                      normal) &&
+               std::ranges::any_of(sharp, [&](const EdgeStretch* other) {
+                   return edges.isFilledBeside(*other, point, slack);
+               });
+    };
+    constexpr int kPlaces = 4;
+    for (const EdgeStretch* stretch : sharp) {
+        const ShellPiece& piece = made[stretch->piece];
+        if (!pieces[stretch->piece].endsStraight || !piece.made.surface) continue;
+        const Trimmed its(*piece.made.surface, piece.faces.get());
+        for (int i = 0; i < kPlaces * kPlaces; ++i)
+            if (isFilled(*stretch, its, (i / kPlaces + 0.5) / kPlaces, (i % kPlaces + 0.9) / kPlaces))
+                return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
@@ -141,6 +175,10 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
 
     const double high = std::abs(offset.distance),
                  slack = 0.01 * high + 3 * std::max(offset.tolerance, offset.gap);
+    for (const int side : {0, 1})
+        if (!sides[side].empty() &&
+            closesOpening(layout, sides[side], side ? -offset.distance : offset.distance, slack))
+            return true;
     std::atomic<bool> doOverlap = false;
     qxUtil::parallelFor(pieces.size(), 1, [&](size_t i) {
         for (const std::vector<ShellPiece>& side : sides) {
