@@ -257,16 +257,19 @@ TEST_F(ThickHousings, HaveSolidRibs) {
         }
 }
 
-/// Inside a pipe of twice the thickness there is nothing at all.
+/// Inside a pipe of twice the thickness there is nothing at all, however broad it is.
 TEST_F(ThickHousings, HaveRoomInside) {
-    walls(rectangle(0, 0, 4, 4, 0), 20);
-    SurfaceOffsetTool& tool = thicken();
-    for (const bool makesWalls : {true, false}) {
-        change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
-        for (const double distance : {2., -2.}) {
-            change(&tool, &SurfaceOffsetTool::distance, distance);
-            MSG_send_update();
-            EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+    for (const double broad : {4., 40.}) {
+        faces.clear();
+        walls(rectangle(0, 0, 4, broad, 0), 20);
+        SurfaceOffsetTool& tool = thicken();
+        for (const bool makesWalls : {true, false}) {
+            change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
+            for (const double distance : {2., -2.}) {
+                change(&tool, &SurfaceOffsetTool::distance, distance);
+                MSG_send_update();
+                EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+            }
         }
     }
 }

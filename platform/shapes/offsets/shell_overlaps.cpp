@@ -194,3 +194,29 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
     });
     return doOverlap;
 }
+
+bool MS_is_covered(const ShellLayout& layout, std::span<const ShellPiece> made, size_t piece, double near) {
+    const auto normalAt = [&](size_t i, double u, double v, Point& point) {
+        Vector normal;
+        zq_eval2_0normal(u, v, made[i].made.surface.get(), point.data(), normal.data());
+        return layout.isTurned(i) ? -normal : normal;
+    };
+    const zq_surface& own = *made[piece].made.surface;
+    constexpr int kPlaces = 3;
+    for (size_t other = 0; other < made.size(); ++other) {
+        if (other == piece || !made[other].made.surface) continue;
+        const nurbs::SurfaceSearch search(made[other].made.surface.get());
+        bool isCovered = true;
+        for (int i = 0; i < kPlaces * kPlaces && isCovered; ++i) {
+            Point place, foot;
+            const Vector normal =
+                normalAt(piece, std::lerp(own.u.start(), own.u.end(), (i % kPlaces + 0.5) / kPlaces),
+                         std::lerp(own.v.start(), own.v.end(), (i / kPlaces + 0.5) / kPlaces), place);
+            nurbs::SurfacePoint found;
+            isCovered = search.closest(place.data(), found, near) &&
+                        dot(normal, normalAt(other, found.u, found.v, foot)) < 0;
+        }
+        if (isCovered) return true;
+    }
+    return false;
+}
