@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
+#include "shapes/regions/uv_regions.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -339,6 +340,47 @@ TEST_F(ThickHousings, OpenStraightAboveRoundBottoms) {
                                 corners;
             EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-3 * kLong * area);
         }
+    }
+}
+
+/// It doesn't matter whether the bottom was drawn as it is or cut out of a whole pipe, nor where that has its seam.
+TEST_F(ThickHousings, OpenStraightAboveHalvesOfPipes) {
+    constexpr double kRadius = 15, kLong = 40, kFlange = 25, kThick = 5;
+    const double centre[] = {0, 0, 0}, axis[] = {0, 1, 0}, way[] = {0, 1, 0};
+    for (const double seam : {0., 45., 90.}) {  // below the flange
+        SCOPED_TRACE(seam);
+        faces.clear();
+        const double down = qxLinear::toRadians(seam),
+                     start[] = {kRadius * std::cos(down), 0, -kRadius * std::sin(down)};
+        const ZqOwned<zq_spline> ring(zq_bs_carc_ang(centre, axis, kRadius, start, 0, 2 * M_PI));
+        Dag_node* const pipe = show(zq_srf_extr_bs(ring.get(), way, kLong, 0, 1));
+        const zq_surface& whole = *DAG_get_zq_surface(pipe);
+        std::vector<ZqOwned<zq_spline>> lines;
+        for (const double side : {-1., 1.}) {
+            const ZqOwned<zq_spline> flange(
+                lineBetween({side * kRadius, 0, 0}, {side * (kRadius + kFlange), 0, 0}));
+            show(zq_srf_extr_bs(flange.get(), way, kLong, 0, 1));
+            double uv[2];
+            zq_cls_pt_srf(&whole, flange->cv(0), uv);
+            const double from[] = {uv[0], 0}, to[] = {uv[0], 1};
+            lines.emplace_back(zq_bs_line_2pt(from, to, 2));
+        }
+        const Place below{0.1, kLong / 2, -kRadius};
+        double uv[2];
+        zq_cls_pt_srf(&whole, below.data(), uv);
+        const std::pair<double, double> bottom(uv[0], uv[1]);
+        const ZqOwnedFaces all(zq_face_srf(&whole));
+        const zq_spline* const cuts[] = {lines[0].get(), lines[1].get()};
+        for (const UvRegion& region : MO_uv_regions(all.get(), cuts, 1e-3))
+            if (!MO_uv_region_points(region, {&bottom, 1}).empty())
+                zq_for_ring(region.get(), [&](const zq_face* each) { DAG_add_zq_face(pipe, zq_copy(each)); });
+        SurfaceOffsetTool& tool = thicken();
+        change(&tool, &SurfaceOffsetTool::distance, -kThick);
+        MSG_send_update();
+        EXPECT_EQ(tool.command()->status, 0);
+        const double inside = kRadius - kThick, area = M_PI / 2 * (kRadius * kRadius - inside * inside) +
+                                                       2 * kThick * (kFlange + kThick);
+        EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-4 * kLong * area);
     }
 }
 

@@ -1,14 +1,12 @@
 #include "shapes/offsets/shell_layout.h"
 
 #include <algorithm>
-#include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
-#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/one_side.h"
 #include "nurbs/rings.h"
@@ -16,9 +14,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
-#include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/steady_pieces.h"
-#include "shapes/offsets/turned_on.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -143,30 +139,34 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart,
                          bool onPlanes, bool spendsRounds)
     : m_offset(offset), m_mostApart(mostApart), m_onPlanes(onPlanes), m_spendsRounds(spendsRounds) {
-    std::vector<char> cutsFacets(parts.size());
-    layOut(parts, cutsFacets);
-    bool areMore = false;
+    std::vector<Cuts> cuts(parts.size());
+    layOut(parts, cuts);
+    bool areMore = cutOpenings(cuts);
     for (const ShellLoop& loop : m_loops) {
         const ShellGround& piece = m_pieces[loop.piece];
         if (loop.hasSharp() && isRowOfFacets(*piece.shape.surface, MS_crease_angle(m_offset)))
-            cutsFacets[piece.part] = areMore = true;
+            cuts[piece.part].betweenFacets = areMore = true;
     }
-    if (areMore) layOut(parts, cutsFacets);
+    if (areMore) layOut(parts, cuts);
     lengthen();
 }
 
-void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets) {
+void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<Cuts>& cuts) {
     constexpr double kRedrawn = 0.1;  // of the tolerance: trims, where the surface stands still
     m_pieces.clear(), m_isTurned.clear(), m_loops.clear(), m_spentEdges.clear();
     for (size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].surface || !nurbs::isSound(parts[i].surface) || parts[i].surface->dim != 3) continue;
         const ZqOwned<zq_surface> ring = parts[i].faces ? nullptr : MS_steady_ring(*parts[i].surface);
         const zq_surface& surface = ring ? *ring : *parts[i].surface;
-        std::vector<double> cuts[2];
-        if (!isNet(surface) || cutsFacets[i])
-            for (const int v : {0, 1}) cuts[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
+        std::vector<double> lines[2];
+        for (const int v : {0, 1}) {
+            if (!isNet(surface) || cuts[i].betweenFacets)
+                lines[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
+            lines[v].insert(lines[v].end(), cuts[i].inOpenings[v].begin(), cuts[i].inOpenings[v].end());
+            std::ranges::sort(lines[v]);
+        }
         for (SurfacePiece& piece :
-             MS_steady_pieces(surface, parts[i].faces, cuts, kRedrawn * m_offset.tolerance)) {
+             MS_steady_pieces(surface, parts[i].faces, lines, kRedrawn * m_offset.tolerance)) {
             if (SurfacePiece flat =
                     m_onPlanes ? MS_piece_on_plane(piece, kRedrawn * m_offset.tolerance) : SurfacePiece();
                 flat.surface)
@@ -405,116 +405,4 @@ bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, P
         return false;
     if (m_isTurned[piece]) normal = -normal;
     return true;
-}
-
-/// Beyond a short last span, its polynomial soon runs wild. Off an end that stands still it leads nowhere.
-void ShellLayout::lengthen() {
-    for (ShellGround& piece : m_pieces)
-        for (const bool v : {false, true})
-            for (const bool atEnd : {false, true}) {
-                const zq_surface::Direction& d = nurbs::directionOf(*piece.shape.surface, v);
-                const double end = atEnd ? d.end() : d.start(), length = d.end() - d.start();
-                if (d.form == ZQ_FORM_PERIODIC || !nurbs::standsStill(*piece.shape.surface, v, end)) continue;
-                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
-                MS_extend_calmly(*piece.longer, v, atEnd, end + (atEnd ? length : -length));
-            }
-    turnOn();
-    straighten();
-    std::vector<UvBox> boxes(m_pieces.size());
-    const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
-    for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1)) {
-        const ShellReaches reaches = reachesOf(m_loops, edges, m_offset.gap);
-        for (size_t i = 0; i < m_loops.size(); ++i)
-            if (m_loops[i].hasSharp()) boxes[m_loops[i].piece].include(m_loops[i], reaches[i], edges);
-        for (size_t i = 0; i < boxes.size(); ++i) boxes[i].endAt(edges.polesOf(int(i)));
-    }
-    for (size_t i = 0; i < m_pieces.size(); ++i)
-        for (const bool v : {false, true})
-            for (const bool atEnd : {false, true}) {
-                const zq_surface::Direction& d = nurbs::directionOf(*m_pieces[i].shape.surface, v);
-                if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) continue;
-                const double end = atEnd ? d.end() : d.start(),
-                             beyond = atEnd ? boxes[i].to[v] - end : boxes[i].from[v] - end;
-                const double inside = atEnd ? *(std::ranges::lower_bound(d.knots, end) - 1)
-                                            : *std::ranges::upper_bound(d.knots, end);
-                if (!std::isfinite(beyond) || (atEnd ? beyond <= end - inside : beyond >= end - inside))
-                    continue;
-                constexpr double kRoom = 1.2;
-                if (!m_pieces[i].longer)
-                    m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
-                MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
-            }
-}
-
-namespace {
-
-/// An end of what is there of a surface.
-struct SurfaceEnd {
-    bool inV, atEnd;
-    double at;
-};
-
-/// That along which the stretch runs.
-std::optional<SurfaceEnd> endAlong(const EdgeStretch& stretch, const UvBox& box) {
-    constexpr double kOn = 1e-5;  // of the surface: trims are fitted
-    UvBox its;
-    its.include(stretch);
-    for (const bool v : {false, true})
-        for (const bool atEnd : {false, true}) {
-            const double end = atEnd ? box.to[v] : box.from[v], near = kOn * (box.to[v] - box.from[v]);
-            if (std::abs(its.from[v] - end) <= near && std::abs(its.to[v] - end) <= near)
-                return SurfaceEnd{v, atEnd, end};
-        }
-    return {};
-}
-
-}  // namespace
-
-/// Where a pipe has flanges, the offset inside it leaves it straight, and doesn't close above it.
-void ShellLayout::straighten() {
-    if (std::ranges::none_of(m_loops, &ShellLoop::hasSharp)) return;
-    std::vector<UvBox> boxes(m_pieces.size());
-    for (const ShellLoop& loop : m_loops)
-        for (const EdgeStretch& stretch : loop.stretches) boxes[loop.piece].include(stretch);
-    std::vector<std::pair<int, SurfaceEnd>> ends;
-    for (const double distance : {m_offset.distance, -m_offset.distance}) {
-        if (distance != m_offset.distance && !m_offset.isTwoSided) continue;
-        const OffsetEdges edges = edgesAt(distance);
-        for (const ShellLoop& loop : m_loops)
-            for (const EdgeStretch& stretch : loop.stretches) {
-                if (stretch.kind != EdgeStretch::Sharp) continue;
-                const auto end = endAlong(stretch, boxes[loop.piece]);
-                std::array<double, 2> out{};
-                if (end) out[end->inV] = end->atEnd ? 1 : -1;
-                if (end && edges.curlsBeyond(stretch, out)) ends.emplace_back(loop.piece, *end);
-            }
-    }
-    for (const auto& [number, end] : ends) {
-        ShellGround& piece = m_pieces[number];
-        piece.endsStraight = true;
-        if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
-        const zq_surface::Direction& d = nurbs::directionOf(*piece.longer, end.inV);
-        const double from = boxes[number].from[end.inV], to = boxes[number].to[end.inV], length = to - from;
-        const bool isRing = d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED;
-        nurbs::partIn(*piece.longer, end.inV, isRing || !end.atEnd ? from : d.start(),
-                      isRing || end.atEnd ? to : d.end());
-        MS_extend_evenly(*piece.longer, end.inV, end.atEnd, end.at + (end.atEnd ? length : -length));
-    }
-}
-
-/// Sheets that pass the tip of a cone's offset cut it where the cone has ended.
-void ShellLayout::turnOn() {
-    constexpr double kSame = 0.1;  // of the tolerance
-    for (const double distance : {m_offset.distance, -m_offset.distance}) {
-        if (distance != m_offset.distance && !m_offset.isTwoSided) continue;
-        const OffsetEdges edges = edgesAt(distance);
-        for (const ShellLoop& loop : m_loops)
-            for (size_t k = 0; k < loop.stretches.size(); ++k) {
-                const OffsetPole* const tip = loop.tipPassed(k, edges);
-                if (!tip) continue;
-                ShellGround& piece = m_pieces[loop.piece];
-                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
-                MS_turn_on(*piece.longer, *tip, kSame * m_offset.tolerance);
-            }
-    }
 }

@@ -81,8 +81,12 @@ class ShellLayout {
 
  private:
     struct Side;
-    /// `cutsFacets`: which of the parts come apart between their facets, too.
-    void layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets);
+    /// Where a part comes apart, but for its creases.
+    struct Cuts {
+        bool betweenFacets = false;
+        std::vector<double> inOpenings[2] = {};
+    };
+    void layOut(std::span<const ShellPart> parts, const std::vector<Cuts>& cuts);
     void findStretches();
     template <class PieceAt>
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
@@ -95,6 +99,12 @@ class ShellLayout {
     EdgeStretch::Kind kindOf(EdgeStretch& stretch) const;
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
+
+    // ---- Beyond their ends
+    struct CurlingEnd;
+    std::vector<UvBox> boxesOfLoops() const;
+    std::vector<CurlingEnd> curlingEnds(std::span<const UvBox> boxes) const;
+    bool cutOpenings(std::vector<Cuts>& cuts) const;
     void lengthen();
     void straighten();
     void turnOn();
