@@ -300,23 +300,27 @@ TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {
 }
 
 /// Above the flanges of a gutter its inner side leaves the round bottom straight. Where nothing is left of that, both flanges meet, and
-/// where its sides would cross before they do, the status tells.
+/// where its sides would cross before they do, or flanges that turn inwards would reach through the bottom, the status tells.
 TEST_F(ThickHousings, OpenStraightAboveRoundBottoms) {
-    constexpr double kLong = 40, kFlange = 25;
+    constexpr double kLong = 40;
     struct Gutter {
-        double radius, round, turn;  // how far round it goes, and the flange turns from there, in degrees
-        std::vector<double> thick;   // towards the middle; those that have no room come last
+        double radius;
+        double round, turn;  // how far round it goes, and the flange turns from there, in degrees
+        double flange;
+        std::vector<double> thick;  // towards the middle; those that have no room come last
         size_t room;
+        int status = SurfaceOffsetTool::Overlaps;  // of these
     };
-    for (const Gutter& its : {Gutter{15, 180, 90, {3, 5, 9, 13.5, 15, 22}, 6},
-                              {4, 180, 90, {2, 3.9}, 2},
-                              {15, 60, 60, {5, 12}, 2},
-                              {15, 240, 90, {5, 13.5}, 1},
-                              {15, 330, 120, {1, 3}, 1}}) {
+    for (const Gutter& its : {Gutter{15, 180, 90, 25, {3, 5, 9, 13.5, 15, 22}, 6},
+                              {4, 180, 90, 25, {2, 3.9}, 2},
+                              {15, 60, 60, 25, {5, 12}, 2},
+                              {15, 240, 90, 25, {5, 13.5}, 1},
+                              {15, 330, 120, 25, {1, 3}, 1},
+                              {15, 120, -90, 8, {15}, 0, SurfaceOffsetTool::NotAllMade}}) {
         const double round = qxLinear::toRadians(its.round), turn = qxLinear::toRadians(its.turn);
         const double x = its.radius * std::sin(round / 2), z = -its.radius * std::cos(round / 2),
-                     along = round / 2 - turn, out = x + kFlange * std::cos(along),
-                     up = z + kFlange * std::sin(along);
+                     along = round / 2 - turn, out = x + its.flange * std::cos(along),
+                     up = z + its.flange * std::sin(along);
         const double centre[] = {0, 0, 0}, axis[] = {0, -1, 0}, start[] = {-x, 0, z}, way[] = {0, 1, 0};
         const ZqOwned<zq_spline> lines[] = {
             ZqOwned<zq_spline>(lineBetween({-out, 0, up}, {-x, 0, z})),
@@ -331,12 +335,12 @@ TEST_F(ThickHousings, OpenStraightAboveRoundBottoms) {
             change(&tool, &SurfaceOffsetTool::distance, thick);
             MSG_send_update();
             if (i >= its.room) {
-                EXPECT_EQ(tool.command()->status, SurfaceOffsetTool::Overlaps);
+                EXPECT_EQ(tool.command()->status, its.status);
                 continue;
             }
             EXPECT_EQ(tool.command()->status, 0);
             const double corners = left > 0 ? 2 * thick * thick * std::tan(turn / 2) : 2 * thick * its.radius,
-                         area = round / 2 * (its.radius * its.radius - left * left) + 2 * kFlange * thick +
+                         area = round / 2 * (its.radius * its.radius - left * left) + 2 * its.flange * thick +
                                 corners;
             EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-3 * kLong * area);
         }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <optional>
 
 #include "base/box_tree.h"
@@ -105,6 +106,11 @@ class Sheet {
         nurbs::SurfacePoint found;
         return m_search->closest(point.data(), found, most, nullptr, &isStraightBelow);
     }
+    /// On whichever side
+    bool isNear(const Point& point, double within) const {
+        nurbs::SurfacePoint found;
+        return m_search->closest(point.data(), found, within);
+    }
 
  private:
     const Trimmed m_shape;
@@ -179,16 +185,33 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
         if (!sides[side].empty() &&
             closesOpening(layout, sides[side], side ? -offset.distance : offset.distance, slack))
             return true;
+    // What lies beside a spent round may reach right through that instead of meeting above it.
+    std::vector<std::vector<int32_t>> spent(pieces.size());
+    for (int32_t i = 0; i < std::ssize(sheets); ++i) {
+        if (!layout.isSpent(i)) continue;
+        sheets[i].prepare();
+        const auto isBeside = [&](const EdgeStretch& stretch) {
+            double uv[2];
+            Point point;
+            return stretch.isOverRound &&
+                   stretch.curve.at(std::midpoint(stretch.from, stretch.to), uv, point.data()) &&
+                   sheets[i].isNear(point, 2 * offset.gap);
+        };
+        for (const ShellLoop& loop : layout.loops())
+            if (std::ranges::any_of(loop.stretches, isBeside)) spent[loop.piece].push_back(i);
+    }
     std::atomic<bool> doOverlap = false;
     qxUtil::parallelFor(pieces.size(), 1, [&](size_t i) {
         for (const std::vector<ShellPiece>& side : sides) {
-            if (facing[i].empty() || side.empty() || !side[i].made.surface) continue;
+            if ((facing[i].empty() && spent[i].empty()) || side.empty() || !side[i].made.surface) continue;
             const Trimmed made(*side[i].made.surface, side[i].faces.get());
             made.forPlaces(2 * high, [&](const Point& point, const Vector&) {
                 for (const int32_t other : facing[i])
                     if (!doOverlap && sheets[other].box.contains(point) &&
                         sheets[other].isBelow(point, slack, high - slack, offset.isTwoSided))
                         doOverlap = true;
+                for (const int32_t other : spent[i])
+                    if (!doOverlap && sheets[other].isNear(point, high - slack)) doOverlap = true;
             });
         }
     });
