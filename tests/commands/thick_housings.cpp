@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
+#include "shapes/regions/uv_regions.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -257,16 +258,19 @@ TEST_F(ThickHousings, HaveSolidRibs) {
         }
 }
 
-/// Inside a pipe of twice the thickness there is nothing at all.
+/// Inside a pipe of twice the thickness there is nothing at all, however broad it is.
 TEST_F(ThickHousings, HaveRoomInside) {
-    walls(rectangle(0, 0, 4, 4, 0), 20);
-    SurfaceOffsetTool& tool = thicken();
-    for (const bool makesWalls : {true, false}) {
-        change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
-        for (const double distance : {2., -2.}) {
-            change(&tool, &SurfaceOffsetTool::distance, distance);
-            MSG_send_update();
-            EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+    for (const double broad : {4., 40.}) {
+        faces.clear();
+        walls(rectangle(0, 0, 4, broad, 0), 20);
+        SurfaceOffsetTool& tool = thicken();
+        for (const bool makesWalls : {true, false}) {
+            change(&tool, &SurfaceOffsetTool::makesWalls, makesWalls);
+            for (const double distance : {2., -2.}) {
+                change(&tool, &SurfaceOffsetTool::distance, distance);
+                MSG_send_update();
+                EXPECT_EQ(tool.command()->status, distance < 0 ? SurfaceOffsetTool::NotAllMade : 0);
+            }
         }
     }
 }
@@ -292,6 +296,95 @@ TEST_F(ThickHousings, FollowRoundsThatComeToBeTrimmed) {
             expectBody(tool, x ? "sharp" : "round");
         }
         faces.resize(5);
+    }
+}
+
+/// Above the flanges of a gutter its inner side leaves the round bottom straight. Where nothing is left of that, both flanges meet, and
+/// where its sides would cross before they do, or flanges that turn inwards would reach through the bottom, the status tells.
+TEST_F(ThickHousings, OpenStraightAboveRoundBottoms) {
+    constexpr double kLong = 40;
+    struct Gutter {
+        double radius;
+        double round, turn;  // how far round it goes, and the flange turns from there, in degrees
+        double flange;
+        std::vector<double> thick;  // towards the middle; those that have no room come last
+        size_t room;
+        int status = SurfaceOffsetTool::Overlaps;  // of these
+    };
+    for (const Gutter& its : {Gutter{15, 180, 90, 25, {3, 5, 9, 13.5, 15, 22}, 6},
+                              {4, 180, 90, 25, {2, 3.9}, 2},
+                              {15, 60, 60, 25, {5, 12}, 2},
+                              {15, 240, 90, 25, {5, 13.5}, 1},
+                              {15, 330, 120, 25, {1, 3}, 1},
+                              {15, 120, -90, 8, {15}, 0, SurfaceOffsetTool::NotAllMade}}) {
+        const double round = qxLinear::toRadians(its.round), turn = qxLinear::toRadians(its.turn);
+        const double x = its.radius * std::sin(round / 2), z = -its.radius * std::cos(round / 2),
+                     along = round / 2 - turn, out = x + its.flange * std::cos(along),
+                     up = z + its.flange * std::sin(along);
+        const double centre[] = {0, 0, 0}, axis[] = {0, -1, 0}, start[] = {-x, 0, z}, way[] = {0, 1, 0};
+        const ZqOwned<zq_spline> lines[] = {
+            ZqOwned<zq_spline>(lineBetween({-out, 0, up}, {-x, 0, z})),
+            ZqOwned<zq_spline>(zq_bs_carc_ang(centre, axis, its.radius, start, 0, round)),
+            ZqOwned<zq_spline>(lineBetween({x, 0, z}, {out, 0, up}))};
+        faces.clear();
+        for (const auto& line : lines) show(zq_srf_extr_bs(line.get(), way, kLong, 0, 1));
+        SurfaceOffsetTool& tool = thicken();
+        for (size_t i = 0; i < its.thick.size(); ++i) {
+            const double thick = its.thick[i], left = std::max(0., its.radius - thick);
+            SCOPED_TRACE(testing::Message() << its.round << " " << its.radius << " " << thick);
+            change(&tool, &SurfaceOffsetTool::distance, thick);
+            MSG_send_update();
+            if (i >= its.room) {
+                EXPECT_EQ(tool.command()->status, its.status);
+                continue;
+            }
+            EXPECT_EQ(tool.command()->status, 0);
+            const double corners = left > 0 ? 2 * thick * thick * std::tan(turn / 2) : 2 * thick * its.radius,
+                         area = round / 2 * (its.radius * its.radius - left * left) + 2 * its.flange * thick +
+                                corners;
+            EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-3 * kLong * area);
+        }
+    }
+}
+
+/// It doesn't matter whether the bottom was drawn as it is or cut out of a whole pipe, nor where that has its seam.
+TEST_F(ThickHousings, OpenStraightAboveHalvesOfPipes) {
+    constexpr double kRadius = 15, kLong = 40, kFlange = 25, kThick = 5;
+    const double centre[] = {0, 0, 0}, axis[] = {0, 1, 0}, way[] = {0, 1, 0};
+    for (const double seam : {0., 45., 90.}) {  // below the flange
+        SCOPED_TRACE(seam);
+        faces.clear();
+        const double down = qxLinear::toRadians(seam),
+                     start[] = {kRadius * std::cos(down), 0, -kRadius * std::sin(down)};
+        const ZqOwned<zq_spline> ring(zq_bs_carc_ang(centre, axis, kRadius, start, 0, 2 * M_PI));
+        Dag_node* const pipe = show(zq_srf_extr_bs(ring.get(), way, kLong, 0, 1));
+        const zq_surface& whole = *DAG_get_zq_surface(pipe);
+        std::vector<ZqOwned<zq_spline>> lines;
+        for (const double side : {-1., 1.}) {
+            const ZqOwned<zq_spline> flange(
+                lineBetween({side * kRadius, 0, 0}, {side * (kRadius + kFlange), 0, 0}));
+            show(zq_srf_extr_bs(flange.get(), way, kLong, 0, 1));
+            double uv[2];
+            zq_cls_pt_srf(&whole, flange->cv(0), uv);
+            const double from[] = {uv[0], 0}, to[] = {uv[0], 1};
+            lines.emplace_back(zq_bs_line_2pt(from, to, 2));
+        }
+        const Place below{0.1, kLong / 2, -kRadius};
+        double uv[2];
+        zq_cls_pt_srf(&whole, below.data(), uv);
+        const std::pair<double, double> bottom(uv[0], uv[1]);
+        const ZqOwnedFaces all(zq_face_srf(&whole));
+        const zq_spline* const cuts[] = {lines[0].get(), lines[1].get()};
+        for (const UvRegion& region : MO_uv_regions(all.get(), cuts, 1e-3))
+            if (!MO_uv_region_points(region, {&bottom, 1}).empty())
+                zq_for_ring(region.get(), [&](const zq_face* each) { DAG_add_zq_face(pipe, zq_copy(each)); });
+        SurfaceOffsetTool& tool = thicken();
+        change(&tool, &SurfaceOffsetTool::distance, -kThick);
+        MSG_send_update();
+        EXPECT_EQ(tool.command()->status, 0);
+        const double inside = kRadius - kThick, area = M_PI / 2 * (kRadius * kRadius - inside * inside) +
+                                                       2 * kThick * (kFlange + kThick);
+        EXPECT_NEAR(enclosedBy(tool), kLong * area, 1e-4 * kLong * area);
     }
 }
 

@@ -219,6 +219,11 @@ std::vector<Body> bodies() {
         .add(sheet([=](double u, double v) { return Point(90 * u, 90 * v, arch(u, v)); }))
         .add(sheet([=](double u, double v) { return Point(90 * u, arch(u, v), 90 * v); }))
         .add(sheet([=](double u, double v) { return Point(arch(u, v), 90 * u, 90 * v); }));
+    all.push_back({"one of panels that all but touch in the middle of their edges", 8, {}, {}});
+    all.back()
+        .add(sheet([=](double u, double v) { return Point(90 * u, 90 * v, -4 / 3. * arch(u, v)); }))
+        .add(sheet([=](double u, double v) { return Point(90 * u, -4 / 3. * arch(u, v), 90 * v); }))
+        .add(sheet([=](double u, double v) { return Point(-4 / 3. * arch(u, v), 90 * u, 90 * v); }));
     all.push_back({"one long side beside two halves", 1, {}, {}});
     all.back()
         .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
@@ -589,9 +594,9 @@ TEST(OffsetShell, HolesMayReachOverOutlines) {
     }
 }
 
-/// Where three panels bulge towards each other, their offsets meet nowhere beyond some place.
+/// Where three panels bulge so far towards each other that they touch, their offsets meet nowhere.
 TEST(OffsetShell, TellsSoonWhereNothingMeets) {
-    const auto arch = [](double u, double v) { return 192 * u * (1 - u) * v * (1 - v); };
+    const auto arch = [](double u, double v) { return 600 * u * (1 - u) * v * (1 - v); };
     Body corner{"", -8, {}, {}};
     corner.add(sheet([=](double u, double v) { return Point(90 * u, 90 * v, arch(u, v)); }))
         .add(sheet([=](double u, double v) { return Point(90 * u, arch(u, v), 90 * v); }))

@@ -62,21 +62,38 @@ void MS_join(nurbs::Polygon& polygon, const nurbs::Polygon& added) {
 
 namespace {
 
-void extend(zq_surface& surface, bool inV, bool atEnd, double t, int derivatives) {
+template <class Append>
+void extend(zq_surface& surface, bool inV, bool atEnd, double t, int derivatives, Append append) {
     nurbs::Polygon polygon = nurbs::polygonOf(surface, inV);
     if (!atEnd) nurbs::reverse(polygon), t = -t;
     nurbs::clampEnd(polygon);
     if (!(t > polygon.end())) return;
-    MS_join(polygon, goingOn(polygon, t, derivatives));
+    append(polygon, goingOn(polygon, t, derivatives));
     if (!atEnd) nurbs::reverse(polygon);
     nurbs::setPolygon(surface, inV, std::move(polygon));
+}
+
+/// Weights that fall towards the end would lead to no more than a place at infinity, or from beyond it.
+void keepWeights(nurbs::Polygon& line, int stride) {
+    double before = 0, behind = 0;
+    for (int i = stride - 1; i < line.size; i += stride)
+        before += line.cv(0)[i], behind += line.cv(line.degree)[i];
+    for (int k = 1; k <= line.degree; ++k)
+        for (int i = 0; i < line.size; ++i)
+            line.cv(k)[i] -= (behind / before - 1) * k / line.degree * line.cv(0)[i];
 }
 
 }  // namespace
 
 void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
-    extend(surface, inV, atEnd, t, 2);
+    extend(surface, inV, atEnd, t, 2, MS_join);
 }
 void MS_extend_straight(zq_surface& surface, bool inV, bool atEnd, double t) {
-    extend(surface, inV, atEnd, t, 1);
+    extend(surface, inV, atEnd, t, 1, MS_join);
+}
+void MS_extend_evenly(zq_surface& surface, bool inV, bool atEnd, double t) {
+    extend(surface, inV, atEnd, t, 1, [&](nurbs::Polygon& polygon, nurbs::Polygon line) {
+        if (surface.rational > 0) keepWeights(line, surface.stride());
+        nurbs::append(polygon, line);
+    });
 }

@@ -11,5 +11,8 @@ struct Polygon;
 void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t);
 /// The same with place and slope alone.
 void MS_extend_straight(zq_surface& surface, bool inV, bool atEnd, double t);
+/// The same as far as need be, at an even pace: weights stay as they are at the end. Its knot leaves room for another speed behind it, as
+/// offsets have where a bend ends.
+void MS_extend_evenly(zq_surface& surface, bool inV, bool atEnd, double t);
 /// Appends a clamped polygon of the same degree, without knots that the joint doesn't need.
 void MS_join(nurbs::Polygon& polygon, const nurbs::Polygon& added);

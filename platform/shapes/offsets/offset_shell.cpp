@@ -203,13 +203,19 @@ class Shell {
         for (const ShellLoop& loop : m_loops)
             for (const EdgeStretch& stretch : loop.stretches)
                 if (stretch.other >= 0) bodies.join(stretch.piece, stretch.other);
+        const bool isAllLeft =
+            std::ranges::all_of(made, [](const ShellPiece& its) { return bool(its.made.surface); });
         std::vector<char> isLeft(made.size());
         for (size_t i = 0; i < made.size(); ++i)
-            if (made[i].made.surface) isLeft[bodies.of(int32_t(i))] = 1;
+            if (char& its = isLeft[bodies.of(int32_t(i))]; !its && made[i].made.surface)
+                its = isAllLeft || !MS_is_covered(m_layout, made, i, 2 * m_offset.tolerance);
         for (size_t i = 0; i < made.size(); ++i) {
-            OffsetSurface::Status& status = made[i].made.status;
-            if (status == OffsetSurface::Made && !m_layout.isSpent(i) && !isLeft[bodies.of(int32_t(i))])
-                status = OffsetSurface::Folded;
+            ShellPiece& its = made[i];
+            if (its.made.status != OffsetSurface::Made || m_layout.isSpent(i) ||
+                isLeft[bodies.of(int32_t(i))])
+                continue;
+            its.made = {}, its.made.status = OffsetSurface::Folded;
+            its.faces.reset();
         }
     }
 

@@ -63,6 +63,59 @@ bool OffsetEdges::isMoved(const EdgeStretch& stretch) const {
     return stretch.kind == EdgeStretch::Sharp || poleAt(stretch);
 }
 
+/// Both surfaces where they meet.
+struct OffsetEdges::Corner {
+    Point place;
+    Vector along;
+    Foot a, b;
+};
+
+std::optional<OffsetEdges::Corner> OffsetEdges::cornerAt(const EdgeStretch& stretch, double t) const {
+    Corner corner;
+    Uv here, there;
+    Point beside;
+    double way[2], gap;
+    const double share = (t - stretch.from) / (stretch.to - stretch.from);
+    if (!stretch.curve.at(t, here.data(), corner.place.data(), way, corner.along.data()) ||
+        !corner.along.normalize())
+        return {};
+    const double guess = std::lerp(stretch.besideFrom, stretch.besideTo, share);
+    if (!stretch.beside.at(stretch.beside.nearestFrom(corner.place.data(), guess, &gap), there.data(),
+                           beside.data()) ||
+        !m_side->footAt(stretch.piece, here.data(), corner.a) ||
+        !m_side->footAt(stretch.other, there.data(), corner.b))
+        return {};
+    return corner;
+}
+
+bool OffsetEdges::curlsBeyond(const EdgeStretch& stretch, const Uv& out) const {
+    constexpr int kPlaces = 8;
+    for (int i = 0; i <= kPlaces; ++i) {
+        const auto corner = cornerAt(stretch, std::lerp(stretch.from, stretch.to, double(i) / kPlaces));
+        if (!corner) continue;
+        const auto& [place, along, a, b] = *corner;
+        Vector across = out[0] * (a.du - m_distance * a.normalU) + out[1] * (a.dv - m_distance * a.normalV);
+        across -= along * dot(across, along);
+        if (!across.normalize()) continue;
+        const double reach = m_distance * dot(across, b.normal) / (1 + dot(a.normal, b.normal)),
+                     bend = a.bendAlong(across) * (m_distance > 0 ? 1 : -1);
+        if (reach > 0 && reach * reach * bend / 2 > m_tolerance) return true;
+    }
+    return false;
+}
+
+bool OffsetEdges::isFilledBeside(const EdgeStretch& stretch, const Point& point, double slack) const {
+    double gap;
+    const double t = stretch.curve.nearest(point.data(), stretch.from, stretch.to, &gap);
+    if (gap >= std::abs(m_distance) - slack) return false;
+    const auto corner = cornerAt(stretch, t);
+    if (!corner) return false;
+    const Vector way = (m_distance > 0 ? 1 : -1) * (point - corner->place);
+    const double onA = dot(way, corner->a.normal), onB = dot(way, corner->b.normal),
+                 turn = dot(corner->a.normal, corner->b.normal);
+    return std::abs(dot(way, corner->along)) <= slack && onA - turn * onB > 0 && onB - turn * onA > 0;
+}
+
 const OffsetPole* OffsetEdges::tipBeyond(const EdgeStretch& stretch) const {
     const OffsetPole* const pole = poleAt(stretch);
     return pole && pole->isBeyond() ? pole : nullptr;
@@ -184,8 +237,13 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
                   .toCorner = m_distance / (1 + dot(a, b)) * (a + b)};
     if (stretch.isOverRound) {
         const double turn = dot(a, b), height = m_distance - dot(gapThere, b), left = 1 - turn * turn;
+        constexpr double kOnePlane = 1e-10;
         across.gap = {};
         across.toCorner = (m_distance - turn * height) / left * a + (height - turn * m_distance) / left * b;
+        if (left < kOnePlane) {  // as on both sides of a groove, which goes: they meet in its middle
+            if (std::abs(height - m_distance) > m_tolerance) return {};
+            across.toCorner = m_distance * a - (gapThere - along * dot(gapThere, along)) / 2;
+        }
     }
 
     // Feet go as far as on the surface or on its offset, whichever is longer: on the other a step would lead round the whole bend.

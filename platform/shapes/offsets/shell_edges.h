@@ -50,6 +50,11 @@ class OffsetEdges {
     std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
     /// The stretch is elsewhere than on its surface, as between surfaces at an angle and at poles that the offset has of its own.
     bool isMoved(const EdgeStretch& stretch) const;
+    /// Out there, beyond the stretch, the surface's own bend would lead the offset round into the hollow below it. `out`: the way across
+    /// the edge, in the parameters.
+    bool curlsBeyond(const EdgeStretch& stretch, const std::array<double, 2>& out) const;
+    /// The point is nearer to the stretch than the distance, above both sides of it or between them.
+    bool isFilledBeside(const EdgeStretch& stretch, const qxLinear::Point& point, double slack) const;
     /// That of the offset, where the stretch leads round a tip and this one lies beyond. Null elsewhere.
     const OffsetPole* tipBeyond(const EdgeStretch& stretch) const;
     /// That the offset of a piece has of its own.
@@ -63,6 +68,8 @@ class OffsetEdges {
     /// Places on both sides of an edge whose offsets are to come together.
     struct Feet;
     struct Across;
+    struct Corner;
+    std::optional<Corner> cornerAt(const EdgeStretch& stretch, double t) const;
     bool comeTogether(const EdgeStretch& stretch, const Across& across, Feet& feet) const;
     double besideTips(const EdgeStretch& stretch, double share) const;
     qxLinear::Vector wayMeasured(const EdgeStretch& stretch, const qxLinear::Point& place,

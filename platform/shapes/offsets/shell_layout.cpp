@@ -1,14 +1,12 @@
 #include "shapes/offsets/shell_layout.h"
 
 #include <algorithm>
-#include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
-#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/one_side.h"
 #include "nurbs/rings.h"
@@ -16,9 +14,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
-#include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/steady_pieces.h"
-#include "shapes/offsets/turned_on.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -63,6 +59,15 @@ bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches
                 from[c] = std::min(from[c], (*uv)[c]), to[c] = std::max(to[c], (*uv)[c]);
         }
     return true;
+}
+
+void UvBox::include(const EdgeStretch& stretch) {
+    constexpr int kPlaces = 16;
+    double uv[2];
+    Point point;
+    for (int i = 0; i <= kPlaces; ++i)
+        if (stretch.curve.at(std::lerp(stretch.from, stretch.to, double(i) / kPlaces), uv, point.data()))
+            for (const int c : {0, 1}) from[c] = std::min(from[c], uv[c]), to[c] = std::max(to[c], uv[c]);
 }
 
 void UvBox::endAt(std::span<const OffsetPole> poles) {
@@ -134,30 +139,34 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset, double mostApart,
                          bool onPlanes, bool spendsRounds)
     : m_offset(offset), m_mostApart(mostApart), m_onPlanes(onPlanes), m_spendsRounds(spendsRounds) {
-    std::vector<char> cutsFacets(parts.size());
-    layOut(parts, cutsFacets);
-    bool areMore = false;
+    std::vector<Cuts> cuts(parts.size());
+    layOut(parts, cuts);
+    bool areMore = cutOpenings(cuts);
     for (const ShellLoop& loop : m_loops) {
         const ShellGround& piece = m_pieces[loop.piece];
         if (loop.hasSharp() && isRowOfFacets(*piece.shape.surface, MS_crease_angle(m_offset)))
-            cutsFacets[piece.part] = areMore = true;
+            cuts[piece.part].betweenFacets = areMore = true;
     }
-    if (areMore) layOut(parts, cutsFacets);
+    if (areMore) layOut(parts, cuts);
     lengthen();
 }
 
-void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets) {
+void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<Cuts>& cuts) {
     constexpr double kRedrawn = 0.1;  // of the tolerance: trims, where the surface stands still
     m_pieces.clear(), m_isTurned.clear(), m_loops.clear(), m_spentEdges.clear();
     for (size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].surface || !nurbs::isSound(parts[i].surface) || parts[i].surface->dim != 3) continue;
         const ZqOwned<zq_surface> ring = parts[i].faces ? nullptr : MS_steady_ring(*parts[i].surface);
         const zq_surface& surface = ring ? *ring : *parts[i].surface;
-        std::vector<double> cuts[2];
-        if (!isNet(surface) || cutsFacets[i])
-            for (const int v : {0, 1}) cuts[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
+        std::vector<double> lines[2];
+        for (const int v : {0, 1}) {
+            if (!isNet(surface) || cuts[i].betweenFacets)
+                lines[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
+            lines[v].insert(lines[v].end(), cuts[i].inOpenings[v].begin(), cuts[i].inOpenings[v].end());
+            std::ranges::sort(lines[v]);
+        }
         for (SurfacePiece& piece :
-             MS_steady_pieces(surface, parts[i].faces, cuts, kRedrawn * m_offset.tolerance)) {
+             MS_steady_pieces(surface, parts[i].faces, lines, kRedrawn * m_offset.tolerance)) {
             if (SurfacePiece flat =
                     m_onPlanes ? MS_piece_on_plane(piece, kRedrawn * m_offset.tolerance) : SurfacePiece();
                 flat.surface)
@@ -383,7 +392,7 @@ EdgeStretch::Kind ShellLayout::kindOf(EdgeStretch& stretch) const {
         most = std::max(most, (a - b).length());
     }
     const double apart = most * std::abs(m_offset.distance);
-    if (apart > m_mostApart) return EdgeStretch::Sharp;
+    if (stretch.isOverRound || apart > m_mostApart) return EdgeStretch::Sharp;
     stretch.apart = apart;
     return EdgeStretch::Smooth;
 }
@@ -396,59 +405,4 @@ bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, P
         return false;
     if (m_isTurned[piece]) normal = -normal;
     return true;
-}
-
-/// Beyond a short last span, its polynomial soon runs wild. Off an end that stands still it leads nowhere.
-void ShellLayout::lengthen() {
-    for (ShellGround& piece : m_pieces)
-        for (const bool v : {false, true})
-            for (const bool atEnd : {false, true}) {
-                const zq_surface::Direction& d = nurbs::directionOf(*piece.shape.surface, v);
-                const double end = atEnd ? d.end() : d.start(), length = d.end() - d.start();
-                if (d.form == ZQ_FORM_PERIODIC || !nurbs::standsStill(*piece.shape.surface, v, end)) continue;
-                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
-                MS_extend_calmly(*piece.longer, v, atEnd, end + (atEnd ? length : -length));
-            }
-    turnOn();
-    std::vector<UvBox> boxes(m_pieces.size());
-    const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
-    for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1)) {
-        const ShellReaches reaches = reachesOf(m_loops, edges, m_offset.gap);
-        for (size_t i = 0; i < m_loops.size(); ++i)
-            if (m_loops[i].hasSharp()) boxes[m_loops[i].piece].include(m_loops[i], reaches[i], edges);
-        for (size_t i = 0; i < boxes.size(); ++i) boxes[i].endAt(edges.polesOf(int(i)));
-    }
-    for (size_t i = 0; i < m_pieces.size(); ++i)
-        for (const bool v : {false, true})
-            for (const bool atEnd : {false, true}) {
-                const zq_surface::Direction& d = nurbs::directionOf(*m_pieces[i].shape.surface, v);
-                if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) continue;
-                const double end = atEnd ? d.end() : d.start(),
-                             beyond = atEnd ? boxes[i].to[v] - end : boxes[i].from[v] - end;
-                const double inside = atEnd ? *(std::ranges::lower_bound(d.knots, end) - 1)
-                                            : *std::ranges::upper_bound(d.knots, end);
-                if (!std::isfinite(beyond) || (atEnd ? beyond <= end - inside : beyond >= end - inside))
-                    continue;
-                constexpr double kRoom = 1.2;
-                if (!m_pieces[i].longer)
-                    m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
-                MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
-            }
-}
-
-/// Sheets that pass the tip of a cone's offset cut it where the cone has ended.
-void ShellLayout::turnOn() {
-    constexpr double kSame = 0.1;  // of the tolerance
-    for (const double distance : {m_offset.distance, -m_offset.distance}) {
-        if (distance != m_offset.distance && !m_offset.isTwoSided) continue;
-        const OffsetEdges edges = edgesAt(distance);
-        for (const ShellLoop& loop : m_loops)
-            for (size_t k = 0; k < loop.stretches.size(); ++k) {
-                const OffsetPole* const tip = loop.tipPassed(k, edges);
-                if (!tip) continue;
-                ShellGround& piece = m_pieces[loop.piece];
-                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
-                MS_turn_on(*piece.longer, *tip, kSame * m_offset.tolerance);
-            }
-    }
 }

@@ -40,6 +40,7 @@ struct UvBox {
 
     /// False where an edge can't be followed.
     bool include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges);
+    void include(const EdgeStretch& stretch);  ///< where it runs on its surface
     /// What lies beyond a pole is the offset's alone.
     void endAt(std::span<const OffsetPole> poles);
 };
@@ -50,6 +51,7 @@ struct ShellGround {
     SurfacePiece shape;
     ZqOwnedFaces faces;          ///< with boundaries, also where nothing trims it
     ZqOwned<zq_surface> longer;  ///< where edges run far beyond its ends
+    bool endsStraight = false;   ///< beyond one of them that leaves its bend, all at once
 
     const zq_surface& surface() const { return longer ? *longer : *shape.surface; }
 };
@@ -79,8 +81,12 @@ class ShellLayout {
 
  private:
     struct Side;
-    /// `cutsFacets`: which of the parts come apart between their facets, too.
-    void layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets);
+    /// Where a part comes apart, but for its creases.
+    struct Cuts {
+        bool betweenFacets = false;
+        std::vector<double> inOpenings[2] = {};
+    };
+    void layOut(std::span<const ShellPart> parts, const std::vector<Cuts>& cuts);
     void findStretches();
     template <class PieceAt>
     void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
@@ -93,7 +99,14 @@ class ShellLayout {
     EdgeStretch::Kind kindOf(EdgeStretch& stretch) const;
     bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Point& point,
                   qxLinear::Vector& normal) const;
+
+    // ---- Beyond their ends
+    struct CurlingEnd;
+    std::vector<UvBox> boxesOfLoops() const;
+    std::vector<CurlingEnd> curlingEnds(std::span<const UvBox> boxes) const;
+    bool cutOpenings(std::vector<Cuts>& cuts) const;
     void lengthen();
+    void straighten();
     void turnOn();
 
     const ShellOffset m_offset;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <optional>
 
 #include "base/box_tree.h"
@@ -105,6 +106,11 @@ class Sheet {
         nurbs::SurfacePoint found;
         return m_search->closest(point.data(), found, most, nullptr, &isStraightBelow);
     }
+    /// On whichever side
+    bool isNear(const Point& point, double within) const {
+        nurbs::SurfacePoint found;
+        return m_search->closest(point.data(), found, within);
+    }
 
  private:
     const Trimmed m_shape;
@@ -113,6 +119,40 @@ class Sheet {
     double m_spread = 0;  ///< of its normals about their axis
     std::optional<nurbs::SurfaceSearch> m_search;
 };
+
+/// What goes straight on where a bend ends may meet what comes from the other side of its opening.
+bool closesOpening(const ShellLayout& layout, const std::vector<ShellPiece>& made, double distance,
+                   double slack) {
+    const std::vector<ShellGround>& pieces = layout.pieces();
+    if (std::ranges::none_of(pieces, &ShellGround::endsStraight)) return false;
+    std::vector<const EdgeStretch*> sharp;
+    for (const ShellLoop& loop : layout.loops())
+        for (const EdgeStretch& stretch : loop.stretches)
+            if (stretch.kind == EdgeStretch::Sharp) sharp.push_back(&stretch);
+    const OffsetEdges edges = layout.edgesAt(distance);
+    const auto isFilled = [&](const EdgeStretch& stretch, const Trimmed& its, double share, double beyond) {
+        double uv[2];
+        Point point;
+        Vector normal;
+        const auto end = edges.at(stretch, share);
+        return end && stretch.curve.at(std::lerp(stretch.from, stretch.to, share), uv, point.data()) &&
+               its.at(std::lerp(uv[0], (*end)[0], beyond), std::lerp(uv[1], (*end)[1], beyond), point,
+                      normal) &&
+               std::ranges::any_of(sharp, [&](const EdgeStretch* other) {
+                   return edges.isFilledBeside(*other, point, slack);
+               });
+    };
+    constexpr int kPlaces = 4;
+    for (const EdgeStretch* stretch : sharp) {
+        const ShellPiece& piece = made[stretch->piece];
+        if (!pieces[stretch->piece].endsStraight || !piece.made.surface) continue;
+        const Trimmed its(*piece.made.surface, piece.faces.get());
+        for (int i = 0; i < kPlaces * kPlaces; ++i)
+            if (isFilled(*stretch, its, (i / kPlaces + 0.5) / kPlaces, (i % kPlaces + 0.9) / kPlaces))
+                return true;
+    }
+    return false;
+}
 
 }  // namespace
 
@@ -141,18 +181,65 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
 
     const double high = std::abs(offset.distance),
                  slack = 0.01 * high + 3 * std::max(offset.tolerance, offset.gap);
+    for (const int side : {0, 1})
+        if (!sides[side].empty() &&
+            closesOpening(layout, sides[side], side ? -offset.distance : offset.distance, slack))
+            return true;
+    // What lies beside a spent round may reach right through that instead of meeting above it.
+    std::vector<std::vector<int32_t>> spent(pieces.size());
+    for (int32_t i = 0; i < std::ssize(sheets); ++i) {
+        if (!layout.isSpent(i)) continue;
+        sheets[i].prepare();
+        const auto isBeside = [&](const EdgeStretch& stretch) {
+            double uv[2];
+            Point point;
+            return stretch.isOverRound &&
+                   stretch.curve.at(std::midpoint(stretch.from, stretch.to), uv, point.data()) &&
+                   sheets[i].isNear(point, 2 * offset.gap);
+        };
+        for (const ShellLoop& loop : layout.loops())
+            if (std::ranges::any_of(loop.stretches, isBeside)) spent[loop.piece].push_back(i);
+    }
     std::atomic<bool> doOverlap = false;
     qxUtil::parallelFor(pieces.size(), 1, [&](size_t i) {
         for (const std::vector<ShellPiece>& side : sides) {
-            if (facing[i].empty() || side.empty() || !side[i].made.surface) continue;
+            if ((facing[i].empty() && spent[i].empty()) || side.empty() || !side[i].made.surface) continue;
             const Trimmed made(*side[i].made.surface, side[i].faces.get());
             made.forPlaces(2 * high, [&](const Point& point, const Vector&) {
                 for (const int32_t other : facing[i])
                     if (!doOverlap && sheets[other].box.contains(point) &&
                         sheets[other].isBelow(point, slack, high - slack, offset.isTwoSided))
                         doOverlap = true;
+                for (const int32_t other : spent[i])
+                    if (!doOverlap && sheets[other].isNear(point, high - slack)) doOverlap = true;
             });
         }
     });
     return doOverlap;
+}
+
+bool MS_is_covered(const ShellLayout& layout, std::span<const ShellPiece> made, size_t piece, double near) {
+    const auto normalAt = [&](size_t i, double u, double v, Point& point) {
+        Vector normal;
+        zq_eval2_0normal(u, v, made[i].made.surface.get(), point.data(), normal.data());
+        return layout.isTurned(i) ? -normal : normal;
+    };
+    const zq_surface& own = *made[piece].made.surface;
+    constexpr int kPlaces = 3;
+    for (size_t other = 0; other < made.size(); ++other) {
+        if (other == piece || !made[other].made.surface) continue;
+        const nurbs::SurfaceSearch search(made[other].made.surface.get());
+        bool isCovered = true;
+        for (int i = 0; i < kPlaces * kPlaces && isCovered; ++i) {
+            Point place, foot;
+            const Vector normal =
+                normalAt(piece, std::lerp(own.u.start(), own.u.end(), (i % kPlaces + 0.5) / kPlaces),
+                         std::lerp(own.v.start(), own.v.end(), (i / kPlaces + 0.5) / kPlaces), place);
+            nurbs::SurfacePoint found;
+            isCovered = search.closest(place.data(), found, near) &&
+                        dot(normal, normalAt(other, found.u, found.v, foot)) < 0;
+        }
+        if (isCovered) return true;
+    }
+    return false;
 }

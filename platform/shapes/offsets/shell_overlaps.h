@@ -9,3 +9,6 @@
 /// the distance. Sheets that don't hang together may lie in each other.
 bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
                        const std::array<std::vector<ShellPiece>, 2>& sides);
+/// Another one of the pieces at a distance lies on all of this one, no farther off than `near` and turned against it: nothing is left
+/// between them.
+bool MS_is_covered(const ShellLayout& layout, std::span<const ShellPiece> made, size_t piece, double near);

@@ -85,13 +85,16 @@ class ShellWalls {
  private:
     const EdgeStretch& stretchOf(EdgeNumber edge) const { return m_loops[edge.loop].stretches[edge.stretch]; }
 
+    EdgeReach reachOn(EdgeNumber edge, int side) const {
+        return side < m_count ? m_reaches[side][edge.loop][edge.stretch] : EdgeReach{};
+    }
     /// A share of what it is on a side.
     bool pointOn(EdgeNumber edge, int side, double share, double* point) const {
         const EdgeStretch& stretch = stretchOf(edge);
         const bool isMade = side < m_count;
         const zq_surface* surface = isMade ? m_sides[side][stretch.piece].made.surface.get()
                                            : m_layout.pieces()[stretch.piece].shape.surface.get();
-        const EdgeReach reach = isMade ? m_reaches[side][edge.loop][edge.stretch] : EdgeReach{};
+        const EdgeReach reach = reachOn(edge, side);
         if (!surface) return false;
         const auto uv = m_edges[side % m_count].at(stretch, std::lerp(reach.from, reach.to, share));
         return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], surface, point) == 0;
@@ -321,13 +324,24 @@ class ShellWalls {
         const auto at = [&](int side, double t, double* point) {
             return pointOn(wall.edge, side, std::lerp(wall.from[side], wall.to[side], t), point);
         };
-        const ZqOwned<zq_spline> line = wall.isWhole() ? lineAlong(stretch) : nullptr;
+        const bool mayLeaveBend = m_layout.pieces()[stretch.piece].endsStraight;
+        bool leavesBend = false;
         std::vector<double> joints;
-        for (const double share : breaksOf(stretch, {}))
-            for (const int side : {0, 1}) {
-                const double t = (share - wall.from[side]) / (wall.to[side] - wall.from[side]);
-                if (t > 0 && t < 1 && std::ranges::find(joints, t) == joints.end()) joints.push_back(t);
+        for (const int side : {0, 1}) {
+            const EdgeReach reach = reachOn(wall.edge, side);
+            std::vector<double> shares = breaksOf(stretch, reach);
+            for (const double end : {0., 1.})
+                if (mayLeaveBend && reach.from < end && end < reach.to)
+                    shares.push_back(end), leavesBend = true;
+            for (const double share : shares) {
+                const double on = (share - reach.from) / (reach.to - reach.from),
+                             t = (on - wall.from[side]) / (wall.to[side] - wall.from[side]);
+                const auto isThere = [=](double other) { return std::abs(other - t) <= ZQ_tol_knot; };
+                if (t > ZQ_tol_knot && t < 1 - ZQ_tol_knot && std::ranges::none_of(joints, isThere))
+                    joints.push_back(t);
             }
+        }
+        const ZqOwned<zq_spline> line = wall.isWhole() && !leavesBend ? lineAlong(stretch) : nullptr;
         std::ranges::sort(joints);
         return wallThrough([&](double t, double* points) { return at(1, t, points) && at(0, t, points + 3); },
                            line.get(), std::move(joints));
