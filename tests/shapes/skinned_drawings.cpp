@@ -52,6 +52,17 @@ zq_spline* oval(double width, double depth, double z) {
     return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), true);
 }
 
+/// Where it begins it turns by less than anybody sees.
+zq_spline* fittedRing(double radius, double start, double z) {
+    nurbs::FittedFunction f;
+    f.value = [=](double t, double* out) {
+        const double angle = start + 2 * kPi * t;
+        const Point at(radius * std::cos(angle), radius * std::sin(angle), z);
+        return std::copy_n(at.data(), 3, out), true;
+    };
+    return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-4)));
+}
+
 struct Case {
     const char* name;
     std::vector<zq_spline*> sections;
@@ -91,6 +102,10 @@ std::vector<Case> cases() {
          kPi * 32 * 17},
         {"lampshade from rings that run against each other",
          {circle({0, 0, 0}, 20, {0, 0, 1}), circle({0, 0, 15}, 12, {0, 0, -1})},
+         {},
+         kPi * 32 * 17},
+        {"lampshade from fitted rings that begin elsewhere",
+         {fittedRing(20, 0, 0), fittedRing(12, 1, 15)},
          {},
          kPi * 32 * 17},
         {"plank", {polyline({{0, 0, 0}, {40, 0, 0}}), polyline({{0, 10, 0}, {40, 10, 0}})}, {}, 400},

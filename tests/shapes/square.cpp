@@ -185,6 +185,41 @@ TEST_F(Squares, LeadFromArcToArc) {
         }
 }
 
+/// Narrow strips with rounds at their ends lead round the corner of a hat's brim. Weights of these don't draw them out of it.
+TEST_F(Squares, FollowOutlinesFromRoundToRound) {
+    constexpr double kSize = 50, kRound = 2;
+    for (const bool isSharp : {false, true}) {
+        const auto outline = [=](double size, double z) {
+            return Spline(isSharp ? shapes_test::polyline({{size, 0, z}, {size, size, z}, {0, size, z}})
+                                  : shapes_test::arc({size, 0, z}, {size * M_SQRT1_2, size * M_SQRT1_2, z},
+                                                     {0, size, z}));
+        };
+        const auto round = [](double x, double y) {
+            const auto at = [=](double out, double z) {
+                return Point(x * (kSize + out), y * (kSize + out), z);
+            };
+            return Spline(
+                shapes_test::arc(at(0, kRound), at(kRound * M_SQRT1_2, kRound * M_SQRT1_2), at(kRound, 0)));
+        };
+        m_curves[0] = outline(kSize, kRound), m_curves[1] = round(0, 1);
+        m_curves[2] = outline(kSize + kRound, 0), m_curves[3] = round(1, 0);
+        zq_bs_dir_rev(m_curves[2].get()), zq_bs_dir_rev(m_curves[3].get());
+        const CornerPatch patch = make({});
+        const zq_surface& s = *patch.surface;
+        double most = 0;
+        for (int i = 0; i <= 40; ++i)
+            for (int j = 0; j <= 10; ++j) {
+                Point at;
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 40.),
+                              std::lerp(s.v.start(), s.v.end(), j / 10.), &s, at.data());
+                const double out = (isSharp ? std::max(at[0], at[1]) : std::hypot(at[0], at[1])) - kSize;
+                most = std::max(most, std::abs(std::hypot(out, at[2]) - kRound));
+            }
+        EXPECT_LT(most, 0.15 * kRound) << (isSharp ? "sharp" : "round");
+        EXPECT_FALSE(MS_square_folds(s));
+    }
+}
+
 /// A side that was joined from pieces, each with its own speed or weights, is smooth. So is the surface.
 TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
     const double A[] = {0, 0, 0}, B[] = {-100, 0, 0}, C[] = {0, 100, 0};

@@ -28,7 +28,7 @@ class Pieces {
     /// `others` are knots that count as corners, too.
     explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners,
                     std::span<const double> others = {}) {
-        std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
+        std::vector<double> corners = MC_corners_along(section);
         m_isSharp = !corners.empty();
         corners.insert(corners.end(), others.begin(), others.end());
         if (stops == Stops::Bends)

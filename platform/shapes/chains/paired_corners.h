@@ -5,7 +5,7 @@
 #include <span>
 
 #include "nurbs/fwd.h"
-#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/bends.h"
 
 /// In how many pieces a side was drawn says nothing: where there are corners, each piece takes as much of the parameters as it does of the
 /// way, and shapes stay. So does all where pieces go together already. These may still begin at any of their corners.
@@ -19,4 +19,4 @@ void MC_lead_corners(zq_spline& section, const std::function<double(double)>& le
                      std::span<const double> others = {});
 
 /// A closed one: whether it turns there by more than the angle with this cosine.
-bool MC_begins_at_corner(const zq_spline& ring, double cosine = ZQ_tol_parall);
+bool MC_begins_at_corner(const zq_spline& ring, double cosine = kSeenCorner);

@@ -15,6 +15,7 @@
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/chains/paired_corners.h"
+#include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 
 using nurbs::pointAt;
@@ -106,7 +107,7 @@ ZqOwned<zq_spline> SectionRing::Circle::inArcs(const Point& start, std::span<con
 }
 
 std::vector<double> SectionRing::corners() const {
-    std::vector<double> corners = nurbs::kinks(&m_curve, ZQ_tol_parall);
+    std::vector<double> corners = MC_corners_along(m_curve);
     if (MC_begins_at_corner(m_curve)) corners.insert(corners.begin(), m_curve.start());
     return corners;
 }

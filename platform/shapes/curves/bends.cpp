@@ -36,8 +36,7 @@ double sizeOf(const zq_spline& curve) {
 }  // namespace
 
 std::vector<double> MC_corners_along(const zq_spline& curve) {
-    constexpr double kSeen = 2e-3;  // radians
-    return nurbs::kinks(&curve, std::cos(kSeen));
+    return nurbs::kinks(&curve, kSeenCorner);
 }
 
 std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
@@ -73,6 +72,19 @@ double MC_turn_between(const zq_spline& curve, double from, double to) {
         last = way;
     }
     return turned;
+}
+
+bool MC_is_line(const zq_spline& curve, double from, double to) {
+    constexpr int kSteps = 8;
+    constexpr double kStraight = 1e-5;
+    const Point start = nurbs::pointAt(curve, from);
+    const Vector way = nurbs::pointAt(curve, to) - start;
+    for (int k = 1; k < kSteps; ++k) {
+        const double share = double(k) / kSteps;
+        const Point place = nurbs::pointAt(curve, std::lerp(from, to, share));
+        if (distance(place, start + share * way) > kStraight * way.length()) return false;
+    }
+    return true;
 }
 
 bool MC_turns_alike(double a, double b) {

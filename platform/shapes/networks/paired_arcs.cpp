@@ -20,19 +20,6 @@ struct Stretch {
     bool isLine;
 };
 
-/// It is passed evenly, too.
-bool isLine(const zq_spline& curve, double from, double to) {
-    constexpr int kSteps = 8;
-    constexpr double kStraight = 1e-5;
-    const Vector start = derivativesAt(curve, from)[0], way = derivativesAt(curve, to)[0] - start;
-    for (int k = 1; k < kSteps; ++k) {
-        const double share = double(k) / kSteps;
-        const Vector off = derivativesAt(curve, std::lerp(from, to, share))[0] - start - share * way;
-        if (off.length() > kStraight * way.length()) return false;
-    }
-    return true;
-}
-
 /// None where it has no bends, or corners.
 std::vector<Stretch> stretchesOf(const Graph& graph, const Side& side) {
     const ZqOwned<zq_spline> curve = graph.curveOf(side);
@@ -45,7 +32,7 @@ std::vector<Stretch> stretchesOf(const Graph& graph, const Side& side) {
     for (size_t i = 0; i + 1 < ends.size(); ++i) {
         const double from = ends[i], to = ends[i + 1];
         found.push_back({from, to, (to - from) * derivativesAt(*curve, (from + to) / 2)[1].length(),
-                         MC_turn_between(*curve, from, to), isLine(*curve, from, to)});
+                         MC_turn_between(*curve, from, to), MC_is_line(*curve, from, to)});
     }
     return found;
 }

@@ -308,6 +308,21 @@ CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTas
 
 }  // namespace
 
+void MS_drop_weights(std::span<const zq_spline*> sides, std::vector<Spline>& made, double tolerance) {
+    const std::vector<const zq_spline*> drawn(sides.begin(), sides.end());
+    const size_t count = drawn.size();
+    const auto isStraight = [](const zq_spline* side) {
+        return !side || MC_is_line(*side, side->start(), side->end());
+    };
+    for (size_t i = 0; i < count; ++i) {
+        if (!drawn[i] || drawn[i]->rational <= 0) continue;
+        if (isStraight(drawn[(i + 1) % count]) && isStraight(drawn[(i + count - 1) % count])) continue;
+        Spline plain(zq_bs_copy(drawn[i]));
+        if (MO_make_curve_nonrational(plain.get(), tolerance))
+            sides[i] = made.emplace_back(std::move(plain)).get();
+    }
+}
+
 bool MS_square_folds(const zq_surface& patch) {
     return curvenet::foldsBack(patch, 0.001, true, 0.02);
 }
@@ -318,6 +333,7 @@ CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, c
     std::copy_n(sides, 4, curves);
     std::vector<Spline> made;
     pairBends(curves, made, task);
+    MS_drop_weights(curves, made, 0.1 * task.tolerances.gap);
     makeAlike(curves, made, task, shape);
     Surface start = between(curves, shape);
     CornerPatch patch = MS_fit_corner_patch(start.get(), task);

@@ -39,8 +39,8 @@ CornerSections::CornerSections(const RailCorners& corners, const zq_spline& prof
       m_rail(zq_bs_copy(&corners.rail())) {
     findBends();
     if (std::ranges::none_of(m_stretches, &Stretch::isBent)) return;
-    const bool isSmooth =
-        nurbs::kinks(&profile, ZQ_tol_parall).empty() && !(m_isRing && MC_begins_at_corner(profile));
+    const bool isSmooth = nurbs::kinks(&profile, ZQ_tol_parall).empty() &&
+                          !(m_isRing && MC_begins_at_corner(profile, ZQ_tol_parall));
     for (Stretch& stretch : m_stretches) std::ranges::fill(stretch.goesRound, isSmooth);
     const bool isMeasured = measure();
     if (isMeasured && !isHeld && fitSection(tolerance)) {

@@ -74,6 +74,8 @@ int Boundary::run() {
         if (ZqOwned<zq_spline> steady = MC_steady_curve(*side, get_cfit_tolerance()))
             side = moving.emplace_back(std::move(steady)).get();
     }
+    constexpr double kShare = 0.1;
+    MS_drop_weights(sides, moving, kShare * kCloseJoint.gap);
     size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {
         if (across < 0) findAcross(chain, sides);
