@@ -9,6 +9,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
@@ -181,6 +182,54 @@ TEST(UvRegions, MeetASideInOnePlaceWhereACurvePressesAgainstIt) {
                 alongSide += std::abs(ends[1][0] - ends[0][0]);
         });
         EXPECT_NEAR(alongSide, 4, 1e-6) << off;
+    }
+}
+
+TEST(UvRegions, StayWhereACurveCrossesOneSideNextToACornerAndTouchesTheOther) {
+    const Surface plane = makePlane(7, 4);
+    const Face face = makeRegion(plane.get(), {{1, 1}, {2, 1}, {2, 2}, {1, 2}});
+    for (const double off : {1e-5, 5e-5, 1e-4})
+        for (const double lean : {0., -1e-3}) {  // along the touched side
+            const double bend = 0.3, from = -0.5, to = 1.2;
+            Spline curve(zq_bld_bs_kn(2, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1));
+            const std::array heights{from, (from + to) / 2, to};
+            const std::array ways{from * from, from * to, to * to};
+            for (const int i : {0, 1, 2}) {
+                curve->cv(i)[0] = 1 + off + lean * heights[i] + bend * ways[i];
+                curve->cv(i)[1] = 1 + heights[i];
+            }
+            const zq_spline* const curves[] = {curve.get()};
+            const std::vector<UvRegion> regions = MO_uv_regions(face.get(), curves, 0.001);
+            ASSERT_EQ(regions.size(), 2u) << off << ' ' << lean;
+            EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), bend / 3, 1e-3);
+        }
+}
+
+/// The sections of a ball by two boxes that end on one plane are fitted one by one.
+TEST(UvRegions, HaveNoHairsBetweenCurvesThatWereFittedToOneLine) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    const Spline ring = circle(2, 2, 1);
+    const zq_spline* const first[] = {ring.get()};
+    const std::vector<UvRegion> cut = MO_uv_regions(whole.get(), first, 0.001);
+    ASSERT_EQ(cut.size(), 2u);
+    const UvRegion& disc = *std::ranges::min_element(cut, {}, areaOf);
+    for (const double off : {-1e-4, 1e-4}) {
+        const Spline fitted = circle(2, 2, 1 + off);
+        Spline half(zq_bs_trim(fitted->start(), std::midpoint(fitted->start(), fitted->end()), fitted.get()));
+        const Spline chord = line(1 - off, 2, 3 + off, 2);
+        ASSERT_EQ(zq_bs_tmerge(half.get(), chord.get()), 0);
+        const auto areHalves = [](const std::vector<UvRegion>& regions) {
+            return std::ranges::count_if(regions, [](const UvRegion& region) {
+                       return std::abs(areaOf(region) - pi / 2) < 1e-3;
+                   }) == 2;
+        };
+        const zq_spline *const together[] = {ring.get(), half.get()}, *const alone[] = {half.get()};
+        const std::vector<UvRegion> all = MO_uv_regions(whole.get(), together, 0.001),
+                                    halves = MO_uv_regions(disc.get(), alone, 0.001);
+        EXPECT_EQ(all.size(), 3u) << off;
+        EXPECT_EQ(halves.size(), 2u) << off;
+        EXPECT_TRUE(areHalves(all) && areHalves(halves)) << off;
     }
 }
 

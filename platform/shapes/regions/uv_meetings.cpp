@@ -22,37 +22,21 @@
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/known_meetings.h"
+#include "shapes/regions/uv_neighbours.h"
 
 namespace uvnet {
 namespace {
 
-const zq_mmbox& boxOf(const UvCutter& cutter) {
-    return *zq_box(cutter.curve.get());
-}
-
-/// Calls for each two curves whose boxes are no further apart than that in either direction.
-template <class Visit>
-void forNeighbours(const std::vector<UvCutter>& cutters, const Point& margin, Visit visit) {
-    std::vector<size_t> order(cutters.size());
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::ranges::sort(order, {}, [&](size_t i) { return boxOf(cutters[i]).min[0]; });
-    std::vector<size_t> open;
-    for (const size_t i : order) {
-        const zq_mmbox& box = boxOf(cutters[i]);
-        std::erase_if(open, [&](size_t j) { return boxOf(cutters[j]).max[0] < box.min[0] - margin[0]; });
-        for (const size_t j : open)
-            if (boxOf(cutters[j]).min[1] <= box.max[1] + margin[1] &&
-                box.min[1] <= boxOf(cutters[j]).max[1] + margin[1])
-                visit(i, j);
-        open.push_back(i);
-    }
-}
-
-/// Something at this parameter.
-bool meets(const UvCutter& cutter, double at, double tolerance) {
-    const Point place = pointAt(*cutter.curve, at);
+/// Something in that place.
+bool meets(const UvCutter& cutter, const Point& place, double tolerance) {
     return std::ranges::any_of(
         cutter.meetings, [&](double t) { return distance(pointAt(*cutter.curve, t), place) <= tolerance; });
+}
+
+double distanceInSpace(const Point& a, const Point& b, const zq_surface& surface) {
+    double places[2][3];
+    zq_eval_srf_0(a[0], a[1], &surface, places[0]), zq_eval_srf_0(b[0], b[1], &surface, places[1]);
+    return zq_v_dist(places[0], places[1], 3);
 }
 
 /// Where an end may go to.
@@ -238,23 +222,6 @@ std::pair<UvCutter*, double> firstOnWay(const Point& from, const Target& meant,
     return first;
 }
 
-/// How far apart in either parameter places within the gap can lie, wherever that is most.
-Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface, double gap) {
-    zq_mmbox all;
-    zq_set_box_init(&all, 2);
-    for (const UvCutter& cutter : cutters) zq_box_box_join(&all, &boxOf(cutter), &all, 2);
-    constexpr int kLooks = 4;
-    Point reach{};
-    for (int i = 0; i < kLooks * kLooks; ++i) {
-        const double u = std::lerp(all.min[0], all.max[0], (i / kLooks + 0.5) / kLooks),
-                     v = std::lerp(all.min[1], all.max[1], (i % kLooks + 0.5) / kLooks);
-        double P[3], d[2][3];
-        if (zq_eval2_1(u, v, surface, P, d[0], d[1]) != 0) continue;
-        for (const int c : {0, 1}) reach[c] = std::max(reach[c], 2 * gap / zq_v_len(d[c], 3));
-    }
-    return reach;
-}
-
 /// Where a curve that doesn't close begins or ends.
 struct CurveEnd {
     zq_spline* curve;
@@ -376,11 +343,6 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
     for (const UvCutter& cutter : cutters) prints.push_back(Fingerprint::of(cutter.curve.get()));
     std::vector<Touch> touches;
     std::vector<std::tuple<size_t, size_t, Pressed>> allPressed;
-    const auto isHair = [&](const Point& a, const Point& b) {
-        double places[2][3];
-        zq_eval_srf_0(a[0], a[1], surface, places[0]), zq_eval_srf_0(b[0], b[1], surface, places[1]);
-        return zq_v_dist(places[0], places[1], 3) <= most;
-    };
     Point margin = reachAmong(cutters, surface, most);
     for (double& its : margin) its = std::clamp(its, tolerance, near);
     forNeighbours(cutters, margin, [&](size_t i, size_t j) {
@@ -392,13 +354,30 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
         add(b, both->onSecond);
         for (const auto& [onFirst, onSecond] : both->touches) touches.push_back({i, j, onFirst, onSecond});
         for (const Pressed& its : both->pressed)
-            if (isHair(pointAt(*a.curve, its.onFirst.at), pointAt(*b.curve, its.onSecond.at)))
+            if (distanceInSpace(pointAt(*a.curve, its.onFirst.at), pointAt(*b.curve, its.onSecond.at),
+                                *surface) <= most)
                 allPressed.emplace_back(i, j, its);
             else
                 add(a, {its.onFirst.from, its.onFirst.to}), add(b, {its.onSecond.from, its.onSecond.to});
     });
     for (const auto& [i, j, its] : allPressed) meetPressed(cutters[i], cutters[j], its);
     return touches;
+}
+
+Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface, double gap) {
+    zq_mmbox all;
+    zq_set_box_init(&all, 2);
+    for (const UvCutter& cutter : cutters) zq_box_box_join(&all, &boxOf(cutter), &all, 2);
+    constexpr int kLooks = 4;
+    Point reach{};
+    for (int i = 0; i < kLooks * kLooks; ++i) {
+        const double u = std::lerp(all.min[0], all.max[0], (i / kLooks + 0.5) / kLooks),
+                     v = std::lerp(all.min[1], all.max[1], (i % kLooks + 0.5) / kLooks);
+        double P[3], d[2][3];
+        if (zq_eval2_1(u, v, surface, P, d[0], d[1]) != 0) continue;
+        for (const int c : {0, 1}) reach[c] = std::max(reach[c], 2 * gap / zq_v_len(d[c], 3));
+    }
+    return reach;
 }
 
 double reachAt(const Point& uv, const zq_surface* surface, double gap) {
@@ -424,8 +403,8 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
             distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) <= tolerance)
             continue;
         for (const double end : {curve.start(), curve.end()}) {
-            if (meets(cutters[i], end, tolerance)) continue;
             const Point from = pointAt(curve, end);
+            if (meets(cutters[i], from, tolerance)) continue;
             const std::array<double, 3> place = inSpace(from);
             const double reach = reachAt(from, surface, gap);
             const auto isFar = [&](const UvCutter& other) {
@@ -475,12 +454,10 @@ static std::pair<double, double> touchAt(const zq_spline& led, double onLed, con
     const auto footBeside = [&](double t) -> std::optional<double> {
         const Point there = pointAt(*other.curve, t);
         const double target[3] = {there[0], there[1], 0};
-        double foot = onLed, places[2][3];
+        double foot = onLed;
         if (!zq_cls_pt_bs(&led, target, &foot)) return std::nullopt;
-        const Point on = pointAt(led, foot);
-        zq_eval_srf_0(there[0], there[1], surface, places[0]),
-            zq_eval_srf_0(on[0], on[1], surface, places[1]);
-        return zq_v_dist(places[0], places[1], 3) <= most ? std::optional(foot) : std::nullopt;
+        return distanceInSpace(there, pointAt(led, foot), *surface) <= most ? std::optional(foot)
+                                                                            : std::nullopt;
     };
     std::vector<double> known = other.meetings;
     known.push_back(other.curve->start()), known.push_back(other.curve->end());
@@ -490,24 +467,33 @@ static std::pair<double, double> touchAt(const zq_spline& led, double onLed, con
 }
 
 void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
-                  const zq_surface* surface, double most, double near) {
+                  const zq_surface* surface, double most, double near, double tolerance) {
     const auto isLoose = [&](const UvCutter& cutter, const Point& place) {
         const zq_spline& curve = *cutter.curve;
         return !cutter.isBoundary &&
                distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) > near &&
                std::ranges::any_of(std::array{curve.start(), curve.end()}, [&](double end) {
-                   return distance(pointAt(curve, end), place) <= near && !meets(cutter, end, near);
+                   const Point at = pointAt(curve, end);
+                   return distance(at, place) <= near && !meets(cutter, at, near);
                });
+    };
+    // Next to a corner it may touch one side of the face, and cross the other one: it ends there.
+    const auto crossesBoundaryAt = [&](const UvCutter& cutter, const Point& place) {
+        return std::ranges::any_of(cutter.meetings, [&](double t) {
+            const Point at = pointAt(*cutter.curve, t);
+            return distanceInSpace(at, place, *surface) <= most &&
+                   std::ranges::any_of(cutters, [&](const UvCutter& other) {
+                       return other.isBoundary && meets(other, at, tolerance);
+                   });
+        });
     };
     std::vector<Point> closed;
     for (const Touch& touch : touches) {
         UvCutter &first = cutters[touch.first], &second = cutters[touch.second];
         const Point from = pointAt(*first.curve, touch.onFirst), to = pointAt(*second.curve, touch.onSecond);
-        double places[2][3];
-        zq_eval_srf_0(from[0], from[1], surface, places[0]), zq_eval_srf_0(to[0], to[1], surface, places[1]);
         // Where two curves follow each other, each of them touches.
         const auto isThere = [&](const Point& place) { return distance(place, from) <= near; };
-        if (zq_v_dist(places[0], places[1], 3) > most || isLoose(first, from) || isLoose(second, to) ||
+        if (distanceInSpace(from, to, *surface) > most || isLoose(first, from) || isLoose(second, to) ||
             std::ranges::any_of(closed, isThere))
             continue;
         closed.push_back(from);
@@ -515,6 +501,7 @@ void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touc
         UvCutter &led = isFirstLed ? first : second, &other = isFirstLed ? second : first;
         const auto [onLed, onOther] = touchAt(*led.curve, isFirstLed ? touch.onFirst : touch.onSecond, other,
                                               isFirstLed ? touch.onSecond : touch.onFirst, surface, most);
+        if (crossesBoundaryAt(led, pointAt(*led.curve, onLed))) continue;
         if (other.isBoundary && passes(*led.curve, onLed)) {
             other.meetings.push_back(onOther);
             leadTo(pointAt(*other.curve, onOther), led, onLed);

@@ -22,13 +22,15 @@ struct Touch {
 std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, const zq_surface* surface,
                                 double most, double near);
 
+/// How far apart in either parameter places within the gap can lie, wherever that is most.
+Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface, double gap);
 /// How far apart in the parameters places within the gap can lie here. Near a pole that says nothing.
 double reachAt(const Point& uv, const zq_surface* surface, double gap);
 
 /// Of those that are no wider than `most` in space, a curve that touches a boundary goes through that there, so that both may be parted in
 /// that place later. Lines lead over the others. Ends that meet nothing wait for `closeGaps`.
 void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
-                  const zq_surface* surface, double most, double near);
+                  const zq_surface* surface, double most, double near, double tolerance);
 
 /// Ends that meet nothing, but have a neighbour within the gap: a line leads there.
 void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double gap, double tolerance);

@@ -24,6 +24,7 @@
 #include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 #include "shapes/regions/uv_meetings.h"
+#include "shapes/regions/uv_together.h"
 #include "shapes/splines.h"
 
 using uvnet::distance;
@@ -495,8 +496,10 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     tolerance = std::max(tolerance, its);
     // On a narrow strip `near` may be next to nothing. How far it is in space decides.
     const double most = 2 * get_trim_crv_fit_tolerance(), near = 1e-4 * size;
+    constexpr double kHair = 0.5;  // of the tolerance: wider strips may be meant
+    uvnet::runTogether(cutters, *face->surface, kHair * get_trim_crv_fit_tolerance());
     const std::vector<uvnet::Touch> touches = uvnet::findMeetings(cutters, its, face->surface, most, near);
-    uvnet::closeTouches(cutters, touches, face->surface, most, near);
+    uvnet::closeTouches(cutters, touches, face->surface, most, near, its);
     uvnet::closeGaps(cutters, face->surface, gap, its);
     std::vector<zq_face*> parts = MO_uv_net_faces(*face, cutters, its, overlaps);
     for (zq_face* part : parts) even.takeBack(*part, *given->surface);
