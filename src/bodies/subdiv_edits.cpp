@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "base/linear/matrix.h"
 #include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
@@ -54,7 +55,7 @@ Dag_node* SubdivRemapping::findSingleTarget(std::span<const int32_t> v, std::spa
 }
 
 std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
-    std::map<Dag_node*, SubdivRemapping> all;
+    MapInOrder<Dag_node*, SubdivRemapping> all;
     for (const auto kind : {&SubdivRemapping::vertices, &SubdivRemapping::edges, &SubdivRemapping::faces})
         for (const auto& [number, target] : this->*kind) {
             SubdivRemapping& back = all[target.body];

@@ -297,7 +297,7 @@ void cutOnNewGround(const Inheritances& all, Courses& courses) {
         for (const trim_selector& pick : stage->picks) {
             trim_selector& its = picks.emplace_back();
             its.sparesIslands = pick.sparesIslands, its.sparesOthers = pick.sparesOthers;
-            its.meansAlike = pick.meansAlike;
+            its.meansAlike = pick.meansAlike, its.meansEnclosed = pick.meansEnclosed;
             for (const trim_selector::Edge& edge : pick.edges) {
                 const bool wasLeftWhole = edge.ranges.empty();
                 if (wasLeftWhole && !edge.curve->surfaceNode) continue;  // it has gone

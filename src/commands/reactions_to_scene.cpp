@@ -1,8 +1,8 @@
 // What commands do when things come and go, change their groups, are shown or hidden.
+#include "base/in_order.h"
 #include "commands/reactions.h"
 
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "application/application.h"
@@ -214,8 +214,8 @@ void onCloudDeleted(int, CD_Cloud* cloud) {
 // ---- Other scenes that this one shows
 
 /// Objects that commands read, of the file and of those that it shows.
-std::set<qxDMD::RefObject*> readOf(const qxDMD::RefFile& top) {
-    std::set<qxDMD::RefObject*> found;
+SetInOrder<qxDMD::RefObject*> readOf(const qxDMD::RefFile& top) {
+    SetInOrder<qxDMD::RefObject*> found;
     for (const MO_Command* command : MO_commands())
         for (const MO_CmdReference* entry = command->constructors; entry; entry = entry->next) {
             const qxDMD::RefFile* file = entry->referenceGeometry ? entry->referenceGeometry->file : nullptr;

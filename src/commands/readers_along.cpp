@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/fillets/edge_parts.h"
@@ -143,11 +144,9 @@ void MO_go_on_along_sides(Dag_node* surface, const DrawnOfInputs& ofInputs, cons
         std::erase_if(come, [&](auto* its) { return std::ranges::find(sides, its) != sides.end(); });
         const Line rest = goOnFrom(ground, sides, others);
         if (rest.empty()) continue;
-        std::set<MO_Command*> readers;
-        for (const MO_Curve_on_Surface* its : rest) {
-            const std::vector<MO_Command*> users = MO_cmd_users(its, NodeUse::Read);
-            readers.insert(users.begin(), users.end());
-        }
+        SetInOrder<MO_Command*> readers;
+        for (const MO_Curve_on_Surface* its : rest)
+            for (MO_Command* reader : MO_cmd_users(its, NodeUse::Read)) readers.insert(reader);
         for (MO_Command* reader : readers) {
             const auto isAlong = [&](const MO_Curve_on_Surface* its) { return goesAlong(*reader, its); };
             if (!std::ranges::all_of(rest, isAlong)) continue;
@@ -189,7 +188,7 @@ void MO_go_on_where_parted(const zq_surface& ground, const DrawnOfInputs& ofInpu
             for (size_t i = first; i < end && end - first > 1; ++i)
                 if (isThere(outputs[i]) && MO_cos_sides(outputs[i]).wall == wall) its.push_back(i);
             if (its.size() < 2) continue;
-            std::set<MO_Command*> readers;
+            SetInOrder<MO_Command*> readers;
             for (const size_t i : its)
                 for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
                     if (MO_cmd_is_history_type(reader) &&

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/command.h"
 #include "commands/commands.h"
@@ -411,7 +412,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 }
 
 void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
-    std::map<Dag_node*, CurveOutputs> standing;
+    MapInOrder<Dag_node*, CurveOutputs> standing;
     for (const auto& output : std::exchange(outputs, {}))
         if (output.value) standing[output->surfaceNode].push_back(output);
     for (auto& [surface, its] : curves) {

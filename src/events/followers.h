@@ -1,8 +1,9 @@
 // Whom an event concerns: who follows a thing of the scene is found by one look, however many follow others.
 #pragma once
-#include <set>
 #include <unordered_map>
 #include <vector>
+
+#include "base/in_order.h"
 
 /// It owns neither things nor followers: each takes itself out before it ends.
 template <class Follower>
@@ -30,5 +31,5 @@ class Followers {
     }
 
  private:
-    std::unordered_map<const void*, std::set<Follower*>> m_of;
+    std::unordered_map<const void*, SetInOrder<Follower*>> m_of;
 };

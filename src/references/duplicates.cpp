@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/in_order.h"
 #include "bodies/subdiv.h"
 #include "geometry/meshes/meshes.h"
 #include "modelling/cage_files.h"
@@ -187,7 +188,7 @@ class Duplicates {
 
     /// Where all surfaces of a subdivision body are wanted, and look alike, it stays one.
     void makeBodies(const RefLooksHere& looks) {
-        std::map<std::pair<RefObject*, const void*>, std::vector<Found>> bodies;
+        MapInOrder<std::pair<RefObject*, const void*>, std::vector<Found>> bodies;
         for (const Found& found : m_found)
             if (RefObject* body = bodyOf(*found.object)) bodies[{body, found.top}].push_back(found);
         for (const auto& [which, surfaces] : bodies) {

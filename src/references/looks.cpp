@@ -1,11 +1,11 @@
 #include "references/looks.h"
 
 #include <algorithm>
-#include <set>
 #include <string>
 #include <utility>
 
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "references/data.h"
@@ -151,7 +151,7 @@ void REF_edit_looks(const Pick_item* picked, RefLookEdit how,
             if (const AR_ObjectInfo* worn = looks.find(*object))
                 wear(*object->file, object->index, std::unique_ptr<AR_ObjectInfo>(IR_copyRenderInfo(worn)));
     }
-    std::set<RefFile*> changed;
+    SetInOrder<RefFile*> changed;
     for (const RefObject* object : objects) {
         if (!ownOf(*object)) wear(*object->file, object->index, std::make_unique<AR_ObjectInfo>());
         edit(*object->file->worn.at(object->index));
@@ -188,15 +188,10 @@ void dropUnworn(const auto& worn) {
 }  // namespace
 
 RefLooksHere::RefLooksHere(const std::vector<const RefObject*>& objects) {
-    std::map<std::shared_ptr<const RefData>, std::vector<const RefLook*>> wanted;
+    MapInOrder<std::shared_ptr<const RefData>, SetInOrder<const RefLook*>> wanted;
     for (const RefObject* object : objects)
-        if (const RefDataLook worn = REF_data_look(*object); worn.look)
-            wanted[worn.data].push_back(worn.look);
-    for (auto& [data, looks] : wanted) {
-        std::ranges::sort(looks);
-        looks.erase(std::ranges::unique(looks).begin(), looks.end());
-        bring(*data, looks);
-    }
+        if (const RefDataLook worn = REF_data_look(*object); worn.look) wanted[worn.data].insert(worn.look);
+    for (const auto& [data, looks] : wanted) bring(*data, {looks.begin(), looks.end()});
 }
 
 void RefLooksHere::bring(const RefData& data, const std::vector<const RefLook*>& looks) {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <functional>
-#include <map>
 #include <set>
 #include <unordered_set>
 
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "base/signals.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
@@ -228,12 +228,12 @@ AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon) {
 namespace {
 
 /// The polygons whose corners are all picked, of each node with picked vertices.
-std::map<Dag_node*, std::vector<int>> pickedPolygons() {
-    std::map<Dag_node*, std::set<int>> vertices;
+MapInOrder<Dag_node*, std::vector<int>> pickedPolygons() {
+    MapInOrder<Dag_node*, std::set<int>> vertices;
     for (const Pick_item* item = PK_active_list(); item; item = item->next)
         if (item->kind() == ITEM_MESH_VERTEX && DAG_get_polyset(item->owner()))
             vertices[item->owner()].insert(static_cast<const PS_Vertex*>(item->object())->index);
-    std::map<Dag_node*, std::vector<int>> found;
+    MapInOrder<Dag_node*, std::vector<int>> found;
     for (const auto& [node, picked] : vertices) {
         const PS_Polyset* polyset = DAG_get_polyset(node);
         for (int i = 0; i < polyset->numPolygons(); ++i)
@@ -328,7 +328,7 @@ void leave(AR_ShaderSlot* slot, AR_SwitchShaderInfo* staying) {
 template <class Combined>
 static void exchangeThrough(Combined* from, Combined* AR_ShaderSlot::*through,
                             const std::function<void(AR_ObjectInfo&, AR_ShaderSlot* place)>& put) {
-    std::set<AR_ObjectInfo*> objects;
+    SetInOrder<AR_ObjectInfo*> objects;
     for (const AR_ShaderSlot& member : from->members)
         for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->next())
             if ((slot->object->node || slot->object->reference) && slot->*through == from)

@@ -214,6 +214,16 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
 }
 
+/// Whatever addresses the surfaces have got.
+TEST_F(Fillets, DrawOnOneSurfaceAfterTheOtherAsTheyStandInTheScene) {
+    for (const auto& [first, second] : {std::pair(left, right), std::pair(right, left)}) {
+        DAG_insert_beside(VO_getWorld(), second), DAG_insert_beside(VO_getWorld(), first);
+        const FilletSrf& fillet = install(EndTrim::Curves);
+        ASSERT_EQ(fillet.onFirst.size(), 2u);
+        EXPECT_EQ(fillet.onFirst[0]->surfaceNode, first);
+    }
+}
+
 /// As wide as asked, however large the radius is that was set before.
 TEST_F(Fillets, OfAWidthNeedNoRoomForTheRadius) {
     FilletSrf& fillet = install();

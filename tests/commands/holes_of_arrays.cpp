@@ -233,6 +233,77 @@ TEST_F(HolesOfArrays, LieInTheWallWhereTheFirstWerePicked) {
     }
 }
 
+/// Boxes in a row that overlap or touch are one hole. What comes to it later, or goes, changes that as far as it reaches.
+TEST_F(HolesOfArrays, MeetEachOther) {
+    struct Row {
+        int count;  ///< with the source, which cuts nothing
+        double spacing, width, from;
+    };
+    const std::vector<Row> stories[] = {
+        {{2, 1, 1, 1}, {5, 1, 1, 1}, {3, 1, 1, 1}},                 // side by side
+        {{2, 1.5, 2, 1}, {5, 1.5, 2, 1}, {4, 1, 2, 1}},             // one over the other
+        {{4, 1, 2, 1}, {4, 1, 3, 1}, {4, 1, 1, 1}},                 // they share sides with the next but one
+        {{5, 3, 1, 1}, {5, 1, 1, 1}, {5, 0.5, 1, 1}},               // once apart
+        {{4, 1, 3, 2}, {4, 1, 3, -1}, {4, 1, 3, 2}},                // over the border, and back
+        {{4, 1, 3, 2}, {2, 1, 3, 2}, {2, 1, 1, 12}, {4, 1, 3, 2}},  // all have left the ground
+    };
+    for (const bool isThrown : {true, false})
+        for (const std::vector<Row>& story : stories) {
+            SCOPED_TRACE(testing::Message() << "thrown " << isThrown << ", story " << &story - stories);
+            TearDown(), SetUp();
+            Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+            Dag_node* source = line({{-0.5, 4, 0}, {0.5, 4, 0}, {0.5, 6, 0}, {-0.5, 6, 0}, {-0.5, 4, 0}});
+            if (!isThrown) {
+                const double up[] = {0, 0, 1};
+                source =
+                    DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(source), up, 10, -1, 1), "pipe");
+                DAG_insert_below(VO_getWorld(), source);
+            }
+            auto made = std::make_unique<GridArray>();
+            made->sources = {source}, made->type = GridPlaces::Grid, made->count[1] = 1;
+            GridArray& array = install(std::move(made));
+            const auto lay = [&](const Row& row) {
+                DagTransform place = DAG_transform_get(source);
+                place.translation[0] = row.from, place.scale[0] = row.width;
+                DAG_transform_set(source, place);
+                MSG_send_dag_modified(source);
+                MO_cmd_edit(array.command(), [&](BaseCommand& object) {
+                    static_cast<GridArray&>(object).count[0] = row.count;
+                    static_cast<GridArray&>(object).spacing[0] = row.spacing;
+                    return true;
+                });
+                MSG_send_update();
+            };
+            edit([&] { lay(story[0]); });
+            if (isThrown) {
+                auto thrown = std::make_unique<Project>();
+                thrown->groups = {array.group.value}, thrown->surface = panel, thrown->tolerance = 1e-4;
+                install(std::move(thrown));
+            } else {
+                auto cuts = std::make_unique<Intersect>();
+                cuts->first = array.group.value, cuts->target = panel, cuts->tolerance = 1e-4;
+                install(std::move(cuts));
+            }
+            const auto isCovered = [](const Row& row, double x) {
+                for (int i = 1; i < row.count; ++i)
+                    if (std::abs(x - row.from - i * row.spacing) < row.width / 2) return true;
+                return false;
+            };
+            constexpr double kStep = 0.25;  // all sides lie on its multiples
+            std::vector<std::pair<double, double>> places;
+            for (double x = kStep / 2; x < kSize; x += kStep)
+                if (isCovered(story[0], x)) places.emplace_back(x / kSize, 0.5);
+            edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, places)); });
+            for (const Row& row : story) {
+                edit([&] { lay(row); });
+                double covered = 0;
+                for (double x = kStep / 2; x < kSize; x += kStep) covered += isCovered(row, x) ? kStep : 0;
+                EXPECT_NEAR(kSize * kSize - areaOf(panel), 2 * covered, 1e-3) << "row " << &row - &story[0];
+            }
+            qxUndo::getInstalledManager()->clear();
+        }
+}
+
 /// Of curves that had gone when the scene was stored, a file tells how they ran, and nothing else.
 TEST_F(HolesOfArrays, GoOnWithoutACurveThatWasPicked) {
     Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});

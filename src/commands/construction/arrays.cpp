@@ -4,10 +4,10 @@
 #include <deque>
 #include <map>
 #include <memory>
-#include <set>
 #include <span>
 #include <utility>
 
+#include "base/in_order.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/construction/hidden_on_copies.h"
@@ -136,7 +136,7 @@ static void keepPlaces(std::deque<ArrayCopy>& copies, const std::vector<AffineMa
 /// Each place gets a copy that was made of the same things. The others go, or wait behind these.
 template <class Kind>
 void ArrayOf<Kind>::sortCopies(const std::vector<AffineMatrix>& places, const std::vector<Dag_node*>& paths) {
-    std::map<std::pair<Dag_node*, Dag_node*>, std::deque<ArrayCopy>> left;
+    MapInOrder<std::pair<Dag_node*, Dag_node*>, std::deque<ArrayCopy>> left;
     std::map<std::pair<Dag_node*, Dag_node*>, std::vector<AffineMatrix>> wanted;
     for (const ArrayCopy& copy : copies) left[{copy.source, copy.path}].push_back(copy);
     for (size_t i = 0; i < places.size(); ++i)
@@ -495,9 +495,10 @@ bool SurfaceArray::onNewParameters(Dag_node* node, const NewParameters& paramete
     return followGround(node, parameters) || hasTurned;
 }
 bool SurfaceArray::followGround(Dag_node* node, const NewParameters& parameters) {
-    std::set<Dag_node*> grounds;
+    SetInOrder<Dag_node*> grounds;
     for (const MoContact& contact : path) grounds.insert(contact.node());
-    if (!grounds.erase(node)) return false;
+    if (!grounds.contains(node)) return false;
+    grounds.erase(node);
     if (path[0]->node() != node || !(formerWays.of(node) == FormerWays())) {
         formerWays.follow(node, parameters);
         return true;

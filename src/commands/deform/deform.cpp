@@ -5,11 +5,11 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
-#include <unordered_map>
 #include <utility>
 
 #include "application/change.h"
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "base/os/tasks.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
@@ -159,7 +159,7 @@ bool areSolid(const std::vector<DeformShape>& shapes, const qxWarp::RestBox& box
 
 /// Of targets, else of bodies: it tells how all lie at rest, whichever was picked first.
 DagNodeInstance Deform::firstInScene() const {
-    std::unordered_map<const Dag_node*, DagNodeInstance> all;
+    MapInOrder<const Dag_node*, DagNodeInstance> all;
     for (const DeformTarget& target : targets) all.try_emplace(target.node->node(), target.node);
     if (targets.empty())
         for (const DeformBody& body : bodies) all.try_emplace(body.node, body.node.place());

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <utility>
 
+#include "base/in_order.h"
 #include "base/rounding.h"
 #include "commands/editors/align.h"
 #include "commands/editors/sheets.h"
@@ -405,7 +405,7 @@ int AlignOf<Kind>::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>
 template <class Kind>
 void AlignOf<Kind>::drawProjected(std::vector<Goal>& goals) {
     for (AlignSide& side : sides) {
-        std::map<Dag_node*, UvCurves> wanted;
+        MapInOrder<Dag_node*, UvCurves> wanted;
         for (Goal& goal : goals)
             if (goal.side == &side && side.drawsCurves)
                 for (auto& [node, curve] : goal.drawn) wanted[node].push_back(std::move(curve));

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <set>
 
+#include "base/in_order.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/faces_without_lines.h"
 #include "commands/fillets/former_lines.h"
@@ -277,12 +278,13 @@ void FilletEnds::runOn(const LineEnd& end, const zq_spline* out) {
 
 void FilletEnds::findGone() {
     // What a fillet leaves along a line, it may also touch in one point: where the line comes to the face's border.
-    std::erase_if(m_gone, [&](const auto& gone) { return m_onFace.contains(gone.second); });
+    SetInOrder<std::pair<Dag_node*, const zq_face*>> all;
+    for (const auto& gone : m_gone)
+        if (!m_onFace.contains(gone.second)) all.insert(gone);
     // Fillets' own lines may run along the border, where they cut nothing.
     for (const FilletLine& line : m_lines)
-        if (m_ends[line.surface].behind.empty()) m_gone.emplace_back(line.surface, line.face);
-    std::ranges::sort(m_gone);
-    m_gone.erase(std::ranges::unique(m_gone).begin(), m_gone.end());
+        if (m_ends[line.surface].behind.empty()) all.insert({line.surface, line.face});
+    m_gone.assign(all.begin(), all.end());
 }
 
 void FilletEnds::keepOthers() {

@@ -1,9 +1,9 @@
 // Another body has taken the place of one that was met, as a round pin that of a square boss: who went along the edges of that one goes along
 // those of the new one.
 #pragma once
-#include <unordered_map>
 #include <vector>
 
+#include "base/in_order.h"
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "nurbs/build.h"
@@ -22,7 +22,7 @@ class EdgesOfBody {
         MO_Curve_on_Surface* curve;
         ZqOwned<zq_spline> shape;  ///< the curve may be another edge from now on
     };
-    std::unordered_map<Dag_node*, std::vector<Edge>> m_onEach;
+    MapInOrder<Dag_node*, std::vector<Edge>> m_onEach;
     DrawnSources m_faces;
 };
 

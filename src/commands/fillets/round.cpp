@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <iterator>
 #include <list>
 #include <map>
 #include <memory>
 #include <numbers>
 #include <numeric>
-#include <set>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/fillets/edge_parts.h"
 #include "commands/fillets/ends_at_fillets.h"
@@ -165,14 +164,14 @@ void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, c
     for (size_t i = 0; i < rounds.corners.size(); ++i) {
         const Rounds::Corner& corner = rounds.corners[i];
         if (!corner.isOpen) continue;
-        std::set<Dag_node*> between;
+        SetInOrder<Dag_node*> between;
         for (const int edge : corner.edges)
             for (const int face : tasks[edge].faces) between.insert(faces.nodeOf(face));
         if (corner.edges.size() > 4) {
             api_error_printf(
                 "Round: Vertex %zu has too many connecting edges.  Only 1, 2, 3 or 4 are blended.", i + 1);
         } else if (between.size() == 3) {
-            const auto name = [&](int which) { return DAG_get_name(*std::next(between.begin(), which)); };
+            const auto name = [&](int which) { return DAG_get_name(between.begin()[which]); };
             api_error_printf("Round: blend failed between: '%s', '%s' and '%s'.\n", name(0), name(1),
                              name(2));
         } else {

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
 #include <optional>
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
+#include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
@@ -188,7 +187,7 @@ void leavePick(const trim_selector& pick, TrimSide side, const Beside& beside) {
 void letInputsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     if (!ofInputs.liesWithin || DAG_is_trimmed_away(drawn.curves[0]->surfaceNode)) return;
     Beside beside;
-    std::set<const TrimStage*> stages;
+    SetInOrder<const TrimStage*> stages;
     forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
         if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_WINDOW_PIECE) return;
         const TrimStage* const stage = MO_trim_stage_along(curve);
@@ -237,7 +236,7 @@ struct Standing {
                std::ranges::all_of(curves, [this](const auto& its) { return onEach.contains(its.first); });
     }
 
-    std::map<Dag_node*, DrawnOnOne> onEach;
+    MapInOrder<Dag_node*, DrawnOnOne> onEach;
     std::vector<DrawnOnOne*> inOrder;
     bool areKnown;  ///< which input has drawn which
 };

@@ -2,6 +2,7 @@
 
 #include <numeric>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "commands/surfaces/drawn_on_each.h"
@@ -35,6 +36,11 @@ EnclosingSheets EnclosingSheets::among(const std::vector<MetSurface>& surfaces, 
     const auto surfaceOf = [&](size_t face) {
         return size_t(std::ranges::upper_bound(firsts, face) - firsts.begin()) - 1;
     };
+    // Pipes in a row may share parts of their rims, and each encloses something alone.
+    std::set<size_t> areClosedByOthers;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        if (!nurbs::UvDomain(*surfaces[i].its.surface).closesAnywhere())
+            areClosedByOthers.insert(ringsOfFaces[firsts[i]]);
     EnclosingSheets all;
     all.areAsDrawn = true;
     all.areWallsParts = sheets.empty() || areWallsParts;
@@ -42,8 +48,8 @@ EnclosingSheets EnclosingSheets::among(const std::vector<MetSurface>& surfaces, 
         Dag_node* const node = surfaces[i].its.node;
         const size_t ring = ringsOfFaces[firsts[i]];
         all.sheets.push_back(node);
-        all.rings.push_back(std::ranges::count(ringsOfFaces, ring) > 1 ? surfaces[surfaceOf(ring)].its.node
-                                                                       : nullptr);
+        const bool isInRing = areClosedByOthers.contains(ring) && std::ranges::count(ringsOfFaces, ring) > 1;
+        all.rings.push_back(isInRing ? surfaces[surfaceOf(ring)].its.node : nullptr);
         all.turned.set(node, areInwards[firsts[i]] != surfaces[i].isTurned);
     }
     return all;

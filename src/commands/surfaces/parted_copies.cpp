@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
@@ -66,7 +67,7 @@ std::shared_ptr<const Trim_info> MO_trims_without(const Dag_node* original, cons
 }
 
 void MO_part_copy(const PartedApart& original, Dag_node* copy) {
-    std::map<const MO_Command*, std::vector<const MO_Curve_on_Surface*>> bySheet;
+    MapInOrder<const MO_Command*, std::vector<const MO_Curve_on_Surface*>> bySheet;
     for (const MO_Curve_on_Surface* line : original.lines) bySheet[MO_cos_drawer(line)].push_back(line);
     for (const auto& [sheet, lines] : bySheet) {
         const std::set<CutPart> parts = MO_parts_cut_off(lines);

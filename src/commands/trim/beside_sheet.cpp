@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/in_order.h"
 #include "commands/trim/uncut_faces.h"
 #include "geometry/trims/cut.h"
 #include "nurbs/rings.h"
@@ -30,7 +31,7 @@ bool MO_is_sheet_hidden_beside(const UncutFaces& sheet, const DrawnLines& drawn)
 BesideSheet BesideSheet::asMet(const UncutFaces& faces, const DrawnLines& drawn) {
     BesideSheet its;
     its.isBeside = true;
-    std::map<Dag_node*, bool> areBeside;
+    MapInOrder<Dag_node*, bool> areBeside;
     for (const MO_Curve_on_Surface* const line : drawn)
         if (line && line->surfaceNode) {
             const bool liesBeside = DAG_is_ground_inside(line).has_value();

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "base/in_order.h"
 #include "base/linear/points.h"
 #include "commands/commands.h"
 #include "geometry/trims/selectors.h"
@@ -142,7 +143,7 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
                 its.push_back(&part);
         return common(its);
     };
-    std::set<Face> further;
+    SetInOrder<Face> further;
     const auto goOn = [&](const auto& partFor) {
         for (size_t before = SIZE_MAX; before != further.size();) {
             before = further.size();

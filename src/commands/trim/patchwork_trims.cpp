@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/in_order.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
@@ -172,14 +173,14 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
 
 /// A ring may have left all patches that it lay on, for others that knew nothing of it: there its inside is meant, if that was it before.
 /// Where it is thrown onto several places, the nearest one counts.
-void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
+void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MultiSurface& whole, const MsfTrimStage& stage,
                              std::span<MO_Curve_on_Surface* const> curves) {
     const std::unordered_set<const MO_Curve_on_Surface*> cutting(curves.begin(), curves.end());
     std::unordered_set<const MO_Curve_on_Surface*> known;
     CurveDrawings drawings;
     std::unordered_set<const Dag_node*> there;  // sources of those that still tell their sides
     std::unordered_map<const Dag_node*, const trim_selector::Edge*> gone;
-    for (const auto& [patch, number] : stage.stageMap)
+    for (const Dag_node* patch : whole.getPatchNodes())
         if (const TrimStage* own = ownStage(stage, patch))
             for (const trim_selector& pick : own->picks)
                 for (const trim_selector::Edge& edge : pick.edges) {
@@ -193,7 +194,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
     std::erase_if(gone, [&](const auto& ring) { return there.contains(ring.first); });
     if (gone.empty()) return;
 
-    std::unordered_map<const Dag_node*, std::pair<double, MO_Curve_on_Surface*>> nearest;
+    MapInOrder<const Dag_node*, std::pair<double, MO_Curve_on_Surface*>> nearest;
     for (MO_Curve_on_Surface* curve : curves) {
         if (known.contains(curve) || MO_cos_inside(curve) == CosInside::Unknown) continue;
         const auto ring = gone.find(drawings.sourceOf(curve));
@@ -276,7 +277,7 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
         for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
                 for (const trim_selector& pick : own->picks) pieces.paint(patch, pick), haveSidesGone = false;
-        paintWhereRingsHaveGone(pieces, trims.stages[stage - 1], curves);
+        paintWhereRingsHaveGone(pieces, *whole, trims.stages[stage - 1], curves);
     }
     if (pieces.painted().empty() && (known == PiecesKnownBy::Sides || known == PiecesKnownBy::Picks)) {
         const bool areKnownByPlaces = haveSidesGone && !lastPlaces.empty();
@@ -292,8 +293,9 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
 
     trims.stages[stage - 1].side = static_cast<int32_t>(side);
     trims.stages[stage - 1].pickPoints = picks;
-    std::unordered_set<Dag_node*> spared;
-    for (const auto& [patch, number] : trims.stages[stage - 1].stageMap) spared.insert(patch);
+    SetInOrder<Dag_node*> spared;
+    for (Dag_node* patch : whole->getPatchNodes())
+        if (trims.stages[stage - 1].stageMap.contains(patch)) spared.insert(patch);
     for (const auto& [patch, wish] : *wishes) {
         spared.erase(patch);
         const TrimStage* own = ownStage(trims.stages[stage - 1], patch);

@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <set>
 #include <tuple>
 
 #include "application/tolerances.h"
+#include "base/in_order.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
@@ -137,12 +136,12 @@ bool isIn(const Pieces& pieces, const MO_Curve_on_Surface* piece) {
 }  // namespace
 
 RimsOverJoints::RimsOverJoints(const DrawnWindows& drawn, std::span<const Vector> ways) : m_ways(ways) {
-    std::set<Dag_node*> cut;
+    SetInOrder<Dag_node*> cut;
     for (const DrawnWindow& its : drawn)
         if (MO_cos_is_trim_boundary(its.curve)) cut.insert(its.curve->surfaceNode);
     for (Dag_node* surface : cut)
         MO_leave_trim_edges(surface);  // who has just picked them goes along the curves
-    std::map<std::pair<MO_Command*, size_t>, Pieces> read;
+    MapInOrder<std::pair<MO_Command*, size_t>, Pieces> read;
     for (const DrawnWindow& its : drawn)
         for (MO_Command* reader : MO_cmd_users(its.curve, NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) read[{reader, its.window}].push_back(its.curve);

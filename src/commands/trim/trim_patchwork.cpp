@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchwork_search.h"
 #include "bodies/patchworks.h"
@@ -57,16 +58,17 @@ void TrimPatchwork::findCurves() {
     auto addCurve = adder(curves);
     auto addSource = adder(sources);
     std::ranges::for_each(MO_msf_stage_curves(whole, stage), std::ref(addCurve));
-    std::unordered_map<const MO_Command*, const MO_Curve_on_Surface*> drawers;
+    MapInOrder<const MO_Command*, const MO_Curve_on_Surface*> drawers;
     for (const MO_Curve_on_Surface* curve : curves)
         for (const MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made))
-            if (drawer->row.number != kNumber) drawers.emplace(drawer, curve);  // a divide copies curves
+            if (drawer->row.number != kNumber) drawers.try_emplace(drawer, curve);  // a divide copies curves
     for (const auto& [drawer, curve] : drawers)
         for (const MO_CmdReference* input = drawer->constructors; input; input = input->next)
             if (MO_is_source_of(*input, curve)) addSource(input->node);
 
     for (const Dag_node* source : sources)
-        for (const MO_Command* drawer : MO_cmd_users(source, NodeUse::Read)) drawers.emplace(drawer, nullptr);
+        for (const MO_Command* drawer : MO_cmd_users(source, NodeUse::Read))
+            drawers.try_emplace(drawer, nullptr);
     const auto& topology = MultiSurface::find(whole)->getTopology();
     for (const auto& [drawer, curve] : drawers)
         for (const MO_CmdReference* made = drawer->targets; made; made = made->next)

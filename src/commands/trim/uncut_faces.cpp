@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/edge_parts.h"
@@ -279,8 +280,8 @@ static bool isCutTakenBack(const MO_Curve_on_Surface* line) {
     return line && line->flags & COS_USERS_TRIM && isLeftOnBothSides(line);
 }
 
-static std::map<Dag_node*, std::vector<MO_Curve_on_Surface*>> linesOnHidden(const DrawnLines& drawn) {
-    std::map<Dag_node*, std::vector<MO_Curve_on_Surface*>> lines;
+static MapInOrder<Dag_node*, std::vector<MO_Curve_on_Surface*>> linesOnHidden(const DrawnLines& drawn) {
+    MapInOrder<Dag_node*, std::vector<MO_Curve_on_Surface*>> lines;
     for (MO_Curve_on_Surface* const line : drawn)
         if (line && line->surfaceNode && DAG_get_disp_invisible(line->surfaceNode) &&
             !DAG_is_curve_waiting(line) && MO_cos_inside(line) != CosInside::Unknown)
@@ -298,9 +299,9 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
     const std::optional<CutPart> part = meant ? meant : partCutOffKnown(telling(drawn));
     if (!part) return;
     if (!isInsideGone) {
-        std::set<Dag_node*> there(flush.begin(), flush.end());
-        there.insert(inside.begin(), inside.end());
-        there.insert(outside.begin(), outside.end());
+        SetInOrder<Dag_node*> there;
+        for (const std::vector<Dag_node*>* const faces : {&flush, &inside, &outside})
+            for (Dag_node* const face : *faces) there.insert(face);
         std::ranges::copy_if(there, std::back_inserter(hiddenAsCut),
                              [this](const Dag_node* face) { return isHiddenSince(face); });
         for (const auto& [face, lines] : linesOnHidden(drawn))

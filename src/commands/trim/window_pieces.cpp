@@ -10,6 +10,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/fillets/parted_edges.h"
@@ -428,7 +429,7 @@ bool goesAlongOthersOf(const MO_Command& reader, const MO_Command& drawer, const
 /// Nobody could pick a piece that lay beyond the border. Who came after its command, and goes along all the others, goes along it, too, now
 /// that it closes the window with them.
 void goOnRound(const Pieces& window) {
-    std::set<MO_Command*> readers;
+    SetInOrder<MO_Command*> readers;
     for (const Piece& piece : window)
         for (MO_Command* reader : MO_cmd_users(piece.curve, NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) readers.insert(reader);

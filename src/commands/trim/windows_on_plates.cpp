@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 
+#include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/fillets/edge_parts.h"
@@ -233,13 +234,13 @@ void WindowsOnPlates::tellReaders(Dag_node* plate, int added,
 }
 
 void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
-    std::map<Dag_node*, std::map<size_t, DrawnWindows>> plates;
+    MapInOrder<Dag_node*, std::map<size_t, DrawnWindows>> plates;
     for (const DrawnWindow& its : drawn)
         if (isOnPlate(its) && !DAG_is_curve_waiting(its.curve))
             plates[its.curve->surfaceNode][its.window].push_back(its);
     for (const auto& [plate, windows] : plates) {
         const auto before = m_there.find(plate);
-        std::map<std::shared_ptr<const TrimStage>, Windows> arrived;
+        MapInOrder<std::shared_ptr<const TrimStage>, Windows> arrived;
         std::vector<const DrawnWindows*> furtherWindows;
         DrawnWindows windowsThere;
         for (const auto& [window, its] : windows) {

@@ -3,7 +3,6 @@
 // were in the world; what programs have hung on a node goes with it. Where somebody would miss the node, as it moves, is in a
 // set or a cluster, has a history or is measured, a polyset stays the node that it is and holds a mesh from then on, and a face
 // stays as it is.
-#include <unordered_set>
 #include <vector>
 
 #include "animation/clusters/clusters.h"
@@ -14,6 +13,7 @@
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/skeletons.h"
 #include "application/redraw.h"
+#include "base/in_order.h"
 #include "construction/dependence.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -162,7 +162,7 @@ bool replaceAll(Dag_node* world, bool (*isOld)(Dag_node* node),
     std::vector<Place> places;
     if (!findPlaces(world, isOld, places)) return false;
     Dag_node* before = world;
-    std::unordered_set<Dag_node*> replaced;
+    SetInOrder<Dag_node*> replaced;
     for (const auto& [node, toWorld] : places) {
         Dag_node* replacement = newNode(node, toWorld);
         DAG_insert_beside(before, replacement);
@@ -171,7 +171,7 @@ bool replaceAll(Dag_node* world, bool (*isOld)(Dag_node* node),
         const AR_ObjectInfo* info = DAG_get_render_info(node, true);
         if (info && DAG_get_render_info(replacement, true))  // curves have none
             DAG_set_render_info(replacement, sceneAsks.copyRenderInfo(info));
-        if (replaced.insert(node).second) handOver(node, replacement);
+        if (replaced.insert(node)) handOver(node, replacement);
     }
     for (Dag_node* node : replaced) DAG_delete_node(node);
     if (!replaced.empty()) MSG_send_update();

@@ -7,10 +7,10 @@
 #include <numeric>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "application/tolerances.h"
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "geometry/places_to_take.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
@@ -121,10 +121,10 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
             isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
         });
     };
-    std::unordered_set<Dag_node*> taken;
+    SetInOrder<Dag_node*> taken;
     std::vector<DagNodeInstance> others;
     for (Dag_node* node : nodes) {
-        if (!DAG_get_zq_surface(node) || !taken.insert(node).second) continue;
+        if (!DAG_get_zq_surface(node) || !taken.insert(node)) continue;
         const std::vector<DagNodeInstance> shown = MO_places_to_take(node);
         take(shown[0], facesOf(shown[0]));
         others.insert(others.end(), shown.begin() + 1, shown.end());

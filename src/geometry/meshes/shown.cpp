@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/in_order.h"
 #include "base/progress.h"
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
@@ -112,15 +113,11 @@ void makeMeshes(std::span<Spline_surface* const> records, const VODTessParams& w
 }
 
 std::vector<Spline_surface*> recordsOf(std::span<Dag_node* const> nodes) {
-    std::vector<Spline_surface*> records;
+    SetInOrder<Spline_surface*> records;  // instances share theirs
     for (const Dag_node* node : nodes)
         for (Spline_surface* record = DAG_get_spline_surface(node); record; record = record->next)
-            records.push_back(record);
-    // Instances share theirs.
-    std::ranges::sort(records);
-    const auto twice = std::ranges::unique(records);
-    records.erase(twice.begin(), twice.end());
-    return records;
+            records.insert(record);
+    return {records.begin(), records.end()};
 }
 
 }  // namespace

@@ -47,6 +47,11 @@ struct TrimCut {
     /// picks lay beside other curves, too, or something has left the surface.
     std::optional<std::vector<bool>> regionsOnSidesOf(const std::vector<trim_selector>& picks,
                                                       std::vector<bool> areFound) const;
+    /// Where somebody has picked all that was enclosed, and nothing else: what those things enclose by now, and others that their commands
+    /// draw. Nothing where he meant something else, or none of them meets another one, and each tells its own.
+    std::optional<std::vector<bool>> regionsEnclosedLike(const std::vector<trim_selector>& picks) const;
+    /// These are all regions that something encloses, and no others.
+    bool areAllEnclosed(const std::vector<bool>& these) const;
     /// Of each picked region, whether all others were that lie on the same sides.
     std::vector<bool> areAlikePicked(const std::vector<bool>& arePicked) const;
     /// These lie along all of a line, where the selector had only a part of it: what ended that on both sides is no longer drawn.
@@ -91,6 +96,12 @@ struct TrimCut {
     std::vector<std::pair<size_t, TrimEdgeRange>> curvesAlong(const zq_tedge* edge) const;
     void findStretches(size_t region);
     bool liesInside(size_t curve, const TrimEdgeRange& range) const;
+    /// What has drawn the curves, each once.
+    std::vector<CurveDrawing> cutters() const;
+    /// Of each region, whether it lies in any of that. Empty where nobody can tell.
+    std::vector<bool> regionsEnclosed() const;
+    /// There may be hundreds, and none meets another one.
+    bool areRingsApart() const;
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
     /// Nothing for a curve that doesn't cut here.

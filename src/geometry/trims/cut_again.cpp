@@ -55,6 +55,7 @@ bool isAllOfGround(const trim_selector& pick) {
         const std::optional<bool> isInside = MO_trim_lies_within(edge),
                                   isGroundInside = DAG_is_ground_inside(edge.curve);
         if (!isGroundInside && MO_cos_is_trim_boundary(edge.curve)) return false;  // it is still cut there
+        if (!isGroundInside && MO_trim_lies_inside(edge) == true) return false;    // and went with that
         if (!isGroundInside || !isInside) continue;
         if (*isInside != *isGroundInside) return false;
         isKnown = true;
@@ -297,8 +298,9 @@ void TrimReplay::StageCut::remember(const TrimCut& cut, const MeantRegions& mean
         if (!meant.ofPicks[i].empty() && !m_isOpen) cut.remember(picks[i], meant.ofPicks[i]);
     if (!m_isPickedAgain) return;
     const std::vector<bool> areAlike = cut.areAlikePicked(meant.arePicked);
+    const bool areAllEnclosed = cut.areAllEnclosed(meant.arePicked);
     for (size_t i = 0; i < picks.size(); ++i) {
-        picks[i].meansAlike = areAlike[meant.ofPicks[i][0]];
+        picks[i].meansAlike = areAlike[meant.ofPicks[i][0]], picks[i].meansEnclosed = areAllEnclosed;
         cut.meanOthersWith(picks[i], meant.arePicked);
         MO_trim_pick_among(picks[i], m_idle);
         if (!picks[i].edges.empty()) picks[i].asPicked = std::make_shared<const trim_selector>(picks[i]);

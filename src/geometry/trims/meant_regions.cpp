@@ -85,15 +85,20 @@ void MeantRegions::findBesideCurves(const TrimCut* whole) {
     m_cut.takeSparedWithin(m_stage.picks, ofPicks);
     for (const std::vector<size_t>& found : ofPicks)
         for (const size_t number : found) arePicked[number] = true;
-    if (m_stage.picks.size() > 1) takeEnclosed();
+    if (const auto areEnclosed = m_cut.regionsEnclosedLike(m_stage.picks))
+        takeOnly(*areEnclosed), m_areAllKnown = true;
+    else if (m_stage.picks.size() > 1)
+        takeEnclosed();
 }
 
 /// What several picks mean together.
 void MeantRegions::takeEnclosed() {
     for (const size_t number : m_cut.regionsEnclosedWith(m_stage.picks)) arePicked[number] = true;
-    const std::optional<std::vector<bool>> areWithin = m_cut.regionsOnSidesOf(m_stage.picks, arePicked);
-    if (!areWithin) return;
-    arePicked = *areWithin;
+    if (const auto areWithin = m_cut.regionsOnSidesOf(m_stage.picks, arePicked)) takeOnly(*areWithin);
+}
+
+void MeantRegions::takeOnly(std::vector<bool> these) {
+    arePicked = std::move(these);
     for (std::vector<size_t>& found : ofPicks)
         std::erase_if(found, [this](size_t number) { return !arePicked[number]; });
 }
@@ -104,7 +109,7 @@ void MeantRegions::takeClosed() {
 }
 
 void MeantRegions::leaveAlone(const std::vector<WasLeft>& wereLeft) {
-    for (size_t i = 0; i < wereLeft.size(); ++i) {
+    for (size_t i = 0; i < wereLeft.size() && !m_areAllKnown; ++i) {
         if (wereLeft[i] != WasLeft::All && wereLeft[i] != WasLeft::Nothing) continue;
         const bool isMeant = (wereLeft[i] == WasLeft::All) == (m_stage.side != TrimSide::Discard);
         if (isMeant == arePicked[i]) continue;

@@ -37,7 +37,9 @@ class MeantRegions {
     bool isCutting(const trim_selector::Edge& edge) const;
     std::vector<size_t> regionsOf(const trim_selector& pick) const;
     void takeEnclosed();
+    void takeOnly(std::vector<bool> these);
 
+    bool m_areAllKnown = false;  ///< all that is enclosed is meant, whatever it was before
     const TrimCut& m_cut;
     TrimStage& m_stage;
 };

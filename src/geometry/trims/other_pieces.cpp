@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <climits>
-#include <map>
 #include <set>
 #include <tuple>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/counted_stages.h"
@@ -71,7 +71,7 @@ class DrawnPieces {
         return {its.drawer, its.source, its.drawer ? nullptr : curve};
     }
     CurveDrawings m_drawings;
-    std::map<Key, Pieces> m_all;
+    MapInOrder<Key, Pieces> m_all;
 };
 
 /// Somebody has picked the surface as the stage left it. Who draws on it meets all that is there.

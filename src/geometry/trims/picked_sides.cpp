@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "base/in_order.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/selectors.h"
@@ -70,7 +71,7 @@ class Cells {
             for (const TrimEdgeRange& other : *b.ranges) length += edge_ranges::common(its, other);
         return length;
     }
-    std::map<const MO_Curve_on_Surface*, std::vector<Along>> m_along;
+    MapInOrder<const MO_Curve_on_Surface*, std::vector<Along>> m_along;
 };
 
 bool liesOnAny(const PickedSides::Sides& sides, const std::vector<size_t>& islands) {

@@ -17,6 +17,71 @@
 
 using namespace edge_ranges;
 
+bool TrimCut::areRingsApart() const {
+    std::vector<int> curvesBeside(regions.size(), 0);
+    for (const auto& stretches : m_stretches) {
+        std::set<size_t> beside;
+        for (const Stretch& its : stretches) beside.insert(its.region);
+        for (const size_t region : beside) ++curvesBeside[region];
+    }
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (const Stretch& its : m_stretches[i])
+            if (!its.others.empty() || (curvesBeside[its.region] > 1 && liesInside(i, its.range)))
+                return false;
+    return true;
+}
+
+std::vector<CurveDrawing> TrimCut::cutters() const {
+    std::vector<CurveDrawing> cutters;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (const CurveDrawing its = m_drawings->of(curve); std::ranges::find(cutters, its) == cutters.end())
+            cutters.push_back(its);
+    return cutters;
+}
+
+std::vector<bool> TrimCut::regionsEnclosed() const {
+    std::vector<bool> areEnclosed(regions.size(), false);
+    if (areRingsApart()) {
+        for (size_t i = 0; i < curves.size(); ++i)
+            for (const Stretch& its : m_stretches[i])
+                if (liesInside(i, its.range)) areEnclosed[its.region] = true;
+        return areEnclosed;
+    }
+    const std::vector<Sides> sides = sidesOf(cutters());
+    for (size_t i = 0; i < sides.size(); ++i)
+        areEnclosed[i] = std::ranges::find(sides[i], true) != sides[i].end();
+    return sides.empty() ? std::vector<bool>() : areEnclosed;
+}
+
+bool TrimCut::areAllEnclosed(const std::vector<bool>& these) const {
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (const Stretch& its : m_stretches[i])
+            if (liesInside(i, its.range) && !these[its.region]) return false;  // mostly, and soon found
+    return std::ranges::find(these, true) != these.end() && these == regionsEnclosed();
+}
+
+std::optional<std::vector<bool>> TrimCut::regionsEnclosedLike(const std::vector<trim_selector>& picks) const {
+    const auto isHoleApart = [](const trim_selector& pick) { return pick.edges.size() == 1; };
+    if (areRingsApart() && std::ranges::all_of(picks, isHoleApart))
+        return std::nullopt;  // there may be hundreds
+    const auto meansEnclosed = [](const trim_selector& pick) {
+        return (pick.asPicked ? *pick.asPicked : pick).meansEnclosed && !pick.sparesOthers;
+    };
+    if (!std::ranges::all_of(picks, meansEnclosed) ||
+        nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere())
+        return std::nullopt;
+    std::set<const MO_Command*> drawers;
+    for (const trim_selector& pick : picks)
+        for (const trim_selector::Edge& edge : pick.edges)
+            drawers.insert(MO_drawing_of(edge.curve, *m_drawings).drawer);
+    const auto isOfThese = [&](const CurveDrawing& its) {
+        return its.drawer && drawers.contains(its.drawer);
+    };
+    if (!std::ranges::all_of(cutters(), isOfThese)) return std::nullopt;
+    std::vector<bool> areEnclosed = regionsEnclosed();
+    return areEnclosed.empty() ? std::nullopt : std::optional(std::move(areEnclosed));
+}
+
 std::optional<std::vector<bool>> TrimCut::regionsOnSidesOf(const std::vector<trim_selector>& picks,
                                                            std::vector<bool> areFound) const {
     const auto isHoleApart = [](const trim_selector& pick) {
@@ -110,12 +175,9 @@ std::vector<bool> TrimCut::areAlikePicked(const std::vector<bool>& arePicked) co
     bool areHolesApart = true;  // there may be hundreds
     for (size_t i = 0; i < regions.size(); ++i) areHolesApart &= !arePicked[i] || sidesOfEach[i] < 2;
     if (areHolesApart) return areAlike;
-    std::vector<CurveDrawing> cutters;
-    for (const MO_Curve_on_Surface* curve : curves)
-        if (const CurveDrawing its = m_drawings->of(curve); std::ranges::find(cutters, its) == cutters.end())
-            cutters.push_back(its);
-    if (cutters.size() < 2 || std::ranges::count(arePicked, true) < 2) return areAlike;
-    const std::vector<Sides> sides = sidesOf(cutters);
+    const std::vector<CurveDrawing> all = cutters();
+    if (all.size() < 2 || std::ranges::count(arePicked, true) < 2) return areAlike;
+    const std::vector<Sides> sides = sidesOf(all);
     std::set<Sides> others;
     for (size_t i = 0; i < sides.size(); ++i)
         if (!arePicked[i]) others.insert(sides[i]);

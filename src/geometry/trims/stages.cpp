@@ -47,9 +47,10 @@ struct Picks {
             }
         }
         const std::vector<bool> areAlike = cut.areAlikePicked(isPicked);
+        const bool areAllEnclosed = cut.areAllEnclosed(isPicked);
         for (auto& [pick, region] : all) {
             cut.remember(pick, {region});
-            pick.meansAlike = areAlike[region];
+            pick.meansAlike = areAlike[region], pick.meansEnclosed = areAllEnclosed;
             if (meaning == Together) cut.meanOthersWith(pick, isPicked);
             keep(pick);
         }

@@ -97,6 +97,8 @@ struct trim_selector {
     bool sparesOthers = false;
     /// All regions were picked that lay on the same sides of what cuts. Older files don't tell.
     bool meansAlike = false;
+    /// All regions were picked that something encloses which cuts, and no others. Older files don't tell.
+    bool meansEnclosed = false;
     HolesAbove holesAbove = HolesAbove::Unknown;
 
     /// As it was when somebody picked it. Curves that come back find the same regions there, whatever these had become meanwhile.

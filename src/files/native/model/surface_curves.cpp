@@ -129,6 +129,7 @@ void fields(Io& io, FiledPick& filed) {
     io("firstV", filed.firstV, Since(2));
     io("firstEdges", filed.firstEdges, Since(2));
     io("meansAlike", filed.pick.meansAlike, Since(3));
+    io("meansEnclosed", filed.pick.meansEnclosed, Since(4));
 }
 FiledPick filedOf(const trim_selector& pick, TrimSide side, size_t stage) {
     FiledPick filed{pick, side, static_cast<int32_t>(stage), true};
