@@ -279,6 +279,53 @@ TEST(ProjectAlong, RimsAreWholeWhereverTheyBegin) {
         }
 }
 
+/// The curvature of a curve on a surface, in space, where it starts or ends.
+double bendAtEnd(const zq_spline& part, const zq_surface& surface, bool atEnd) {
+    double uv[4], d[4], dd[4], at[4];
+    Vector u, v, uu, vv, uw;
+    zq_eval_bs_2(atEnd ? part.end() : part.start(), &part, uv, d, dd);
+    zq_eval2_2(uv[0], uv[1], &surface, at, u.data(), v.data(), uu.data(), uw.data(), vv.data());
+    const Vector along = d[0] * u + d[1] * v,
+                 bend = dd[0] * u + dd[1] * v + d[0] * d[0] * uu + d[1] * d[1] * vv + 2 * d[0] * d[1] * uw;
+    return cross(along, bend).length() / std::pow(along.length(), 3);
+}
+
+/// Where a window lies over a seam, its parts run on into each other as the window does. Else a narrow flange round it has creases there.
+TEST(ProjectAlong, PartsOfAWindowBendAlikeWhereTheyMeet) {
+    const double foot[] = {-200, 0, 0}, top[] = {200, 0, 0};
+    const ZqOwned<zq_surface> tube(zq_srf_cyl(foot, top, 70));
+    const Point seam = nurbs::pointAt(*tube, 0, 0);
+    Vector out(0, seam[1], seam[2]);
+    out.normalize();
+    const Vector along(1, 0, 0), aside = cross(out, along);
+    constexpr double kLength = 140, kWidth = 30, kCorner = 28;
+    for (const double shift : {-12., 0., 7., 15.}) {
+        const Spline window(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0));
+        for (int i = 0; i < 15; ++i) {
+            const int corner = i / 3 % 4;
+            const double x = corner == 1 || corner == 2 ? 1 : -1, y = corner > 1 ? 1 : -1;
+            const bool isUpright = corner % 2 == 0, isBefore = i % 3 == 0, isBehind = i % 3 == 2;
+            const double inX = (isUpright ? isBehind : isBefore) * kCorner,
+                         inY = (isUpright ? isBefore : isBehind) * kCorner;
+            const Point place = Point(0, 0, 0) + 300 * out + x * (kLength - inX) * along +
+                                (shift + y * (kWidth - inY)) * aside;
+            std::copy_n(place.data(), 3, window->cv(i));
+        }
+        UvCurves parts = MO_project_along(*window, *tube, out, 0.01);
+        // Both walls are met.
+        std::erase_if(parts, [&](const UvCurve& part) {
+            const Point uv = nurbs::pointAt(*part.spline, part.spline->start());
+            return dot(nurbs::pointAt(*tube, uv[0], uv[1]) - Point(0, 0, 0), out) < 0;
+        });
+        ASSERT_EQ(parts.size(), 3u) << shift;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            const double before = bendAtEnd(*parts[i].spline, *tube, true),
+                         behind = bendAtEnd(*parts[(i + 1) % parts.size()].spline, *tube, false);
+            EXPECT_NEAR(before / behind, 1, 1e-3) << shift << ' ' << i;
+        }
+    }
+}
+
 /// The next piece of an outline begins there. If their images missed each other, a window would get an edge between them.
 TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
     const double along[] = {0, 1, 0}, up[] = {0, 0, 1}, left[] = {-10, -10, std::sqrt(800.)},

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <vector>
 
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/forms.h"
@@ -59,8 +60,11 @@ class Led {
                 Step step{t + (isBehind ? beside : -beside), {}};
                 return at(step.t, step.uv) && slopeAt(step, slope);
             });
+            nurbs::Polygon bent = *made;
             ZqOwned<zq_spline> spline = read(std::move(*made));
             if (costOf(*spline) > costOf(found)) return nullptr;
+            if (bendEnds(bent, slopes))
+                if (ZqOwned<zq_spline> its = read(std::move(bent)); isNear(*its)) return its;
             if (isNear(*spline)) return spline;
         }
         return nullptr;
@@ -70,6 +74,41 @@ class Led {
     struct Step {
         double t, uv[2];
     };
+
+    /// Of a curve that goes on over a seam, each part is fitted by itself. At its ends it bends as the curve does, or flanges along the next
+    /// part would have a crease there. False for whole curves, and where it bends so already.
+    bool bendEnds(nurbs::Polygon& part, const double (&slopes)[2][3]) const {
+        if (m_steps.front().t == m_curve.start() && m_steps.back().t == m_curve.end()) return false;
+        // In short spans that moves it least.
+        const double *const first = &part.knots[part.degree - 1], *const last = first + part.spans;
+        if (!(first[1] > first[0] && last[0] > last[-1])) return false;
+        const double knots[] = {std::lerp(first[0], first[1], 0.2), std::lerp(first[0], first[1], 0.4),
+                                std::lerp(last[0], last[-1], 0.4), std::lerp(last[0], last[-1], 0.2)};
+        nurbs::insertKnots(part, knots);
+        const std::vector<double> before = part.cvs;
+        for (const bool atEnd : {false, true}) {
+            double bend[3];
+            if (!bendAt(atEnd, slopes[atEnd], bend)) return false;
+            nurbs::leadEnd(part, atEnd, slopes[atEnd], bend);
+        }
+        constexpr double kNothing = 1e-4;  // of the tolerance: lines need no more spans
+        return !std::ranges::equal(part.cvs, before, [this](double now, double then) {
+            return std::abs(now - then) <= kNothing * m_tolerance;
+        });
+    }
+    bool bendAt(bool atEnd, const double* slope, double* bend) const {
+        constexpr double kStep = 1e-4;
+        const double from = (atEnd ? m_steps.back() : m_steps.front()).t,
+                     step = (atEnd ? -kStep : kStep) * (m_steps.back().t - m_steps.front().t);
+        double beside[2][3];
+        for (const int i : {0, 1}) {
+            Step place{from + (i + 1) * step, {}};
+            if (!at(place.t, place.uv) || !slopeAt(place, beside[i])) return false;
+        }
+        for (int c = 0; c < (m_weights ? 3 : 2); ++c)
+            bend[c] = (4 * beside[0][c] - 3 * slope[c] - beside[1][c]) / (2 * step);
+        return true;
+    }
 
     // What is fitted are places times the curve's weights, from the middle of the way, and the weights themselves: all as long as they
     // are in space.
