@@ -697,18 +697,23 @@ TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
     }
 }
 
-/// A tab stands on the edge of a plate, and ends before that does: the plate loses what lies below the fillet, and nothing beside it.
+/// A tab ends before its plate does, and stands on the edge of that or crosses it: the plate loses what lies below the fillet and behind the
+/// tab, and nothing beside that.
 TEST_F(AskedFillets, LeavePlatesBesideTheirTabs) {
     constexpr double kRadius = 10;
-    for (const double beside : {3., 5., 8., 20.}) {
-        Dag_node* const plate = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    const struct {
+        double beside, behind;
+    } tabs[] = {{3, 0}, {5, 0}, {8, 0}, {20, 0}, {3, 10}, {20, 10}, {8, 15}};
+    for (const auto& [beside, behind] : tabs) {
+        Dag_node* const plate = sheet({0, -behind, 0}, {100, 0, 0}, {0, 60 + behind, 0});
         const double wide = 100 - 2 * beside;
         auto made = std::make_unique<FilletSrf>();
         made->first = {plate}, made->second = {sheet({beside, 0, 0}, {wide, 0, 0}, {0, 0, 50})};
         made->isSecondFlipped = true;
         made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
         install(std::move(made));
-        EXPECT_NEAR(PatchworkTrims::areaOf(plate), 6000 - wide * kRadius, 0.1) << beside;
+        EXPECT_NEAR(PatchworkTrims::areaOf(plate), 100 * (60 + behind) - wide * (kRadius + behind), 0.1)
+            << beside << ' ' << behind;
     }
 }
 

@@ -35,6 +35,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
+#include "patchwork_sheet.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
@@ -390,29 +391,39 @@ TEST_F(Fillets, GoRoundCornersOfOneWall) {
         }
 }
 
-/// On a sloping floor both fillets beside an edge come to it at different heights.
-TEST_F(Fillets, TellOfCornersThatStayOpen) {
-    for (const double slope : {0., 5.})
-        for (const EndTrim trim : {EndTrim::None, EndTrim::Surfaces}) {
-            auto made = std::make_unique<FilletSrf>();
-            made->first = {sheet({0, 0, 0}, {100, 0, slope}, {0, 60, 0})};
-            made->second = {wallOver({{20, 20, 0}, {60, 20, 0}, {60, 50, 0}, {20, 50, 0}, {20, 20, 0}})};
-            made->settings.radius = 3, made->settings.trim = trim;
-            install(std::move(made), slope == 0 ? 0 : int(FilletSrf::HasOpenCorner));
-        }
+/// Fillets come to an upright edge at different heights. Where the floor is steep, that leaves a narrow gap beside the edge.
+TEST_F(Fillets, GoRoundSharpBossesAndPocketsOnSlopes) {
+    const std::vector<qxLinear::Point> outline{
+        {30, 20, 0}, {50, 20, 0}, {50, 50, 0}, {30, 50, 0}, {30, 20, 0}};
+    for (const auto& [slope, status] : {std::pair{0.05, 0}, {0.2, int(FilletSrf::HasOpenCorner)}})
+        for (const bool isPocket : {false, true})
+            for (const bool isOneWall : {false, true}) {
+                SCOPED_TRACE(testing::Message() << slope << (isPocket ? " pocket" : " boss") << isOneWall);
+                Dag_node* const floor = sheet({0, 0, 4 - 40 * slope}, {100, 0, 100 * slope}, {0, 60, 0});
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {floor}, made->isSecondFlipped = isPocket;
+                if (isOneWall) made->second = {wallOver(outline)};
+                for (size_t i = 1; i < outline.size() && !isOneWall; ++i)
+                    made->second.emplace_back(wallOver({outline[i - 1], outline[i]}));
+                made->settings.radius = 2, made->settings.trim = EndTrim::Surfaces;
+                const FilletSrf& fillet = install(std::move(made), status);
+                EXPECT_EQ(fillet.surfaces.size(), 4u);
+                const double steep = std::hypot(1, slope);
+                EXPECT_NEAR(PatchworkTrims::areaOf(floor), steep * (isPocket ? 16 * 26 : 6000 - 24 * 34),
+                            0.01);
+                double walls = 0;
+                for (Dag_node* wall : fillet.second) walls += PatchworkTrims::areaOf(wall);
+                EXPECT_NEAR(walls, 100 * (10 - 4 - 2 * steep), 0.01);
+            }
 }
 
-/// Walls of a tray lean outwards, and its floor may end a little before them. Where neighbours lean alike, every corner closes.
+/// Walls of a tray lean outwards, and its floor may end a little before them. Where neighbours lean alike, fillets end on each other; else
+/// the higher one also ends on the next wall.
 TEST_F(Fillets, GoRoundInDraftedTrays) {
     const struct {
         double leanX, leanY, gap;
-        int status;
-    } trays[] = {{0, 0, 2, 0},
-                 {5, 5, 0, 0},
-                 {5, 5, 2, 0},
-                 {2, 0, 0, FilletSrf::HasOpenCorner},
-                 {3, 5, 2, FilletSrf::HasOpenCorner}};
-    for (const auto& [leanX, leanY, gap, status] : trays) {
+    } trays[] = {{0, 0, 2}, {5, 5, 0}, {5, 5, 2}, {2, 0, 0}, {3, 5, 2}};
+    for (const auto& [leanX, leanY, gap] : trays) {
         SCOPED_TRACE(testing::Message() << leanX << " " << leanY << " " << gap);
         auto made = std::make_unique<FilletSrf>();
         made->first = {sheet({gap - 40, gap - 30, 0}, {80 - 2 * gap, 0, 0}, {0, 60 - 2 * gap, 0})};
@@ -431,11 +442,11 @@ TEST_F(Fillets, GoRoundInDraftedTrays) {
             made->second.emplace_back(wall);
         }
         made->isSecondFlipped = true, made->settings.radius = 4, made->settings.trim = EndTrim::Surfaces;
-        const FilletSrf& fillet = install(std::move(made), status);
+        const FilletSrf& fillet = install(std::move(made), 0);
         ASSERT_EQ(fillet.surfaces.size(), 4u);
         for (Dag_node* one : fillet.surfaces)
             for (const bool atEnd : {false, true})
-                EXPECT_EQ(endsOnAnother(one, atEnd, fillet.surfaces), status == 0);
+                EXPECT_EQ(endsOnAnother(one, atEnd, fillet.surfaces), leanX == leanY);
     }
 }
 

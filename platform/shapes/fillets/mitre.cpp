@@ -238,6 +238,7 @@ struct MeetingFillets {
     Point inner;   ///< the crossing
     const FilletOptions& options;
     bool mayRaise;
+    bool endApart = false;  ///< their other lines do
 
     /// `wider`: the one that ends on the other; -1 for none.
     std::optional<Mitre> meet(int wider) const {
@@ -251,7 +252,8 @@ struct MeetingFillets {
             const auto way = wayAcross(i, wider, kPlaces);
             if (!way) return std::nullopt;
             whole[i] = endAlong(*fillets[i]->surface, *way, crossing.sides[i]);
-            if (!mitre.line && !(mitre.line = drawn(i, *way))) return std::nullopt;
+            if (!mitre.line || endApart) mitre.line = drawn(i, *way);
+            if (!mitre.line) return std::nullopt;
             const auto end = sectionAlong(*mitre.line, i, whole[i], mayRaise);
             if (end) mitre.ends[i].line = *end;
             mitre.needsCut |= !end;
@@ -300,7 +302,7 @@ struct MeetingFillets {
             end = whole, end.degree = MS_section_degree(options.order) + more;
             off = distanceFrom(line, fillet, end, options.order);
         }
-        return off <= options.gap ? std::optional(end) : std::nullopt;
+        return endApart || off <= options.gap ? std::optional(end) : std::nullopt;
     }
     /// Where a fillet ends too early to be cut along the line, sections of a higher degree may still follow that.
     std::optional<Mitre> raised(Mitre mitre, const std::array<FilletEnd, 2>& whole) const {
@@ -377,7 +379,9 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
         if (zq_eval2_0normal(sideOf(s, 1 - shared), pair.to[i], &s, P, normals[i].data()) != 0)
             return std::nullopt;
     }
-    if (distance(far[0], far[1]) <= options.reach / 2) return pair.meet(-1);
+    const bool areTogether = distance(far[0], far[1]) <= options.reach / 2;
+    pair.endApart = mayRaise && !areTogether;
+    if (mayRaise || areTogether) return pair.meet(-1);
     if (!areApart(normals)) return std::nullopt;
     const int wider = distance(far[0], pair.inner) > distance(far[1], pair.inner) ? 0 : 1;
     auto mitre = pair.meet(wider);

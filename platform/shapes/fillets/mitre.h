@@ -17,7 +17,8 @@ struct Mitre {
 };
 
 /// Nothing where their lines don't cross on a face that they share. Fillets of different radii have to go on a little beyond the edge.
-/// `mayRaise`: where nobody can cut them, their sections may get a higher degree to follow the line, as between curved faces.
+/// `mayRaise`: where nobody can cut them, their sections may get a higher degree to follow the line, as between curved faces. Both then
+/// come to the edge as near as they can, if at different places.
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                               const std::optional<qxLinear::Point>& corner, const FilletOptions& options,
                               bool mayRaise = false);

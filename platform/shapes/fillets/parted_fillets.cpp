@@ -195,17 +195,20 @@ class PartedFillets {
     }
 
     void findCorners() {
-        eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
-            PartFillet &a = m_fillets[i], &b = m_fillets[k];
-            const Point at = endOf(a.fillet, side, atEnd);
-            if (distance(at, endOf(b.fillet, side, itsEnd)) > m_near) return;
-            a.isMet[atEnd] = b.isMet[itsEnd] = true;
-            // Parts that run on into each other need no corner.
-            if (distance(endOf(a.fillet, 1 - side, atEnd), endOf(b.fillet, 1 - side, itsEnd)) <= m_near)
-                a.fillet.isAtCorner[atEnd] = b.fillet.isAtCorner[itsEnd] = true;
-            else
-                m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side});
-        });
+        for (const bool isUneven : {false, true})
+            eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
+                PartFillet &a = m_fillets[i], &b = m_fillets[k];
+                const Point at = endOf(a.fillet, side, atEnd), other = endOf(b.fillet, side, itsEnd);
+                if (isUneven ? a.isMet[atEnd] || b.isMet[itsEnd] || !comeToOneEdge(a, at, b, other, side)
+                             : distance(at, other) > m_near)
+                    return;
+                a.isMet[atEnd] = b.isMet[itsEnd] = true;
+                // Parts that run on into each other need no corner.
+                if (distance(endOf(a.fillet, 1 - side, atEnd), endOf(b.fillet, 1 - side, itsEnd)) <= m_near)
+                    a.fillet.isAtCorner[atEnd] = b.fillet.isAtCorner[itsEnd] = true;
+                else
+                    m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side});
+            });
     }
 
     /// The other side may end before fillets come to the edge, or to each other: they go on, and meet beyond the border.
@@ -220,11 +223,7 @@ class PartedFillets {
             auto longA = longer(a, atEnd, side), longB = longer(b, itsEnd, side);
             if (!longA || !longB) return;
             const Point at = endOf(*longA, side, atEnd), other = endOf(*longB, side, itsEnd);
-            if (distance(at, other) > m_near) {
-                if (isOnPart(b, side, at) && isOnPart(a, side, other))
-                    a.fillet.isOpen = b.fillet.isOpen = true;
-                return;
-            }
+            if (distance(at, other) > m_near && !comeToOneEdge(a, at, b, other, side)) return;
             a.isMet[atEnd] = b.isMet[itsEnd] = true;
             m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side, true});
         });
@@ -232,7 +231,14 @@ class PartedFillets {
     bool isOnPart(const PartFillet& its, int side, const Point& place) const {
         return m_sides[side][its.parts[side]].nearest(place, m_near).has_value();
     }
-    /// Where the edge stands on a slope, or walls lean otherwise, both come to it at different heights, and nothing closes the corner.
+    /// Where it stands on a slope, or walls lean otherwise, they do at different heights.
+    bool comeToOneEdge(const PartFillet& a, const Point& at, const PartFillet& b, const Point& other,
+                       int side) const {
+        const Point middle = at + 0.5 * (other - at);
+        return isOnPart(b, side, at) && isOnPart(a, side, other) && isOnPart(a, side, middle) &&
+               isOnPart(b, side, middle);
+    }
+    /// Nothing closes the corner where fillets come to an edge, and don't meet there.
     void markOpenEdges() {
         eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
             PartFillet &a = m_fillets[i], &b = m_fillets[k];
@@ -264,7 +270,7 @@ class PartedFillets {
 
     void meet(PartCorner& corner) {
         corner.mitre = MS_mitre(fillet(corner, 0), fillet(corner, 1), corner.at, m_options, true);
-        if (corner.mitre && (corner.mitre->needsCut || corner.mitre->wider >= 0)) corner.mitre.reset();
+        if (corner.mitre && corner.mitre->needsCut) corner.mitre.reset();
         for (const int i : {0, 1}) {
             PartFillet& part = m_fillets[corner.fillets[i]];
             if (corner.mitre)
@@ -274,20 +280,26 @@ class PartedFillets {
         }
     }
 
-    /// How far the end of one fillet is from the other's. Each follows the mitre as nearly as its sections can.
+    /// How far the end of one fillet is from the other's, or from the side above that. Each follows the mitre as nearly as its sections can.
     double apartAt(const PartCorner& corner) const {
         const auto endOf = [&](int i) {
             return ZqOwned<zq_spline>(zq_bs_srf_e(fillet(corner, i).surface.get(), corner.atEnd[i] ? 2 : 0));
         };
-        const ZqOwned<zq_spline> own = endOf(0), other = endOf(1);
-        const nurbs::CurveSearch search(other.get());
+        const ZqOwned<zq_spline> ends[] = {endOf(0), endOf(1)};
         constexpr int kLooks = 16;
         double most = 0;
-        for (int i = 0; i <= kLooks; ++i) {
-            Point place;
-            nurbs::CurvePoint near;
-            zq_eval_bs_0(std::lerp(own->start(), own->end(), double(i) / kLooks), own.get(), place.data());
-            if (search.closest(place.data(), near)) most = std::max(most, near.distance);
+        for (const int own : {0, 1}) {
+            const nurbs::CurveSearch search(ends[1 - own].get());
+            const FaceSide& beside =
+                m_sides[corner.side][m_fillets[corner.fillets[1 - own]].parts[corner.side]];
+            for (int i = 0; i <= kLooks; ++i) {
+                const Point place =
+                    pointAt(*ends[own], std::lerp(ends[own]->start(), ends[own]->end(), double(i) / kLooks));
+                nurbs::CurvePoint near;
+                if (!search.closest(place.data(), near) || near.distance <= most) continue;
+                const auto above = beside.neighbour(-1, place, near.distance);
+                most = std::max(most, above ? above->distance : near.distance);
+            }
         }
         return most;
     }

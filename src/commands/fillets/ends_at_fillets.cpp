@@ -71,9 +71,14 @@ bool areBeside(const zq_surface& ground, const double* a, const double* b) {
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact,
                      const SurfaceFillet& fillet, int side) {
     const zq_surface::Direction& way = fillet.surface->v;
-    const std::array stopsEarly{fillet.stopsEarly[0] && contact.line->start() <= way.start(),
-                                fillet.stopsEarly[1] && contact.line->end() >= way.end()};
-    add(surface, face, std::move(contact), *fillet.surface, side, stopsEarly);
+    const double digits = 1e-9 * (way.end() - way.start());
+    const bool endsThere[] = {contact.line->start() <= way.start() + digits,
+                              contact.line->end() >= way.end() - digits};
+    const size_t count = m_lines.size();
+    add(surface, face, std::move(contact), *fillet.surface, side,
+        {fillet.stopsEarly[0] && endsThere[0], fillet.stopsEarly[1] && endsThere[1]});
+    for (const int i : {0, 1})
+        if (m_lines.size() > count) m_lines.back().ends[i].isAtCorner = fillet.isAtCorner[i] && endsThere[i];
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
@@ -147,6 +152,7 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
         for (FilletLine& line : m_lines)
             for (const bool atEnd : {false, true}) visit(line, atEnd);
     };
+    eachEnd([&](FilletLine& line, bool atEnd) { stepAlongEdge(line, atEnd); });
     if (m_sides.own)
         eachEnd([&](FilletLine& line, bool atEnd) {
             if (!meetsAnother(line, atEnd)) endAtFormer(line, atEnd);
@@ -176,9 +182,38 @@ bool FilletEnds::endsAt(const FilletLine& line, const Point& place) const {
 
 bool FilletEnds::meetsAnother(const FilletLine& line, bool atEnd) const {
     const Point& place = line.ends[atEnd].place;
-    return distance(line.ends[!atEnd].place, place) <= m_tolerances.together ||
+    return line.ends[atEnd].hasStep || distance(line.ends[!atEnd].place, place) <= m_tolerances.together ||
            std::ranges::any_of(m_onFace.at(line.face),
                                [&](size_t i) { return &m_lines[i] != &line && endsAt(m_lines[i], place); });
+}
+
+void FilletEnds::stepAlongEdge(FilletLine& line, bool atEnd) {
+    const auto isFree = [&](const FilletLine& its, bool end) {
+        return its.ends[end].isAtCorner && !meetsAnother(its, end);
+    };
+    if (!isFree(line, atEnd)) return;
+    FilletLine* next = nullptr;
+    bool atNext = false;
+    double nearest = HUGE_VAL;
+    for (const size_t i : m_onFace.at(line.face))
+        for (const bool end : {false, true}) {
+            const double away = distance(m_lines[i].ends[end].place, line.ends[atEnd].place);
+            if (&m_lines[i] != &line && away < nearest && isFree(m_lines[i], end))
+                nearest = away, next = &m_lines[i], atNext = end;
+        }
+    if (!next) return;
+    const zq_surface& ground = *line.face->surface;
+    const double* const from = endPoint(line, atEnd);
+    double to[] = {endPoint(*next, atNext)[0], endPoint(*next, atNext)[1]};
+    for (const int c : {0, 1}) {  // the edge may be the seam
+        const zq_surface::Direction& way = c ? ground.v : ground.u;
+        if (std::abs(to[c] - from[c]) > (way.end() - way.start()) / 2) to[c] = from[c];
+    }
+    const Point middle = nurbs::pointAt(ground, std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]));
+    const Point &first = line.ends[atEnd].place, &last = next->ends[atNext].place;
+    if (distance(middle, first + 0.5 * (last - first)) > m_tolerances.together) return;
+    line.ends[atEnd].hasStep = next->ends[atNext].hasStep = true;
+    m_ends[line.surface].curves.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2))});
 }
 
 bool FilletEnds::goesOnBeside(const FilletLine& line, bool atEnd) const {

@@ -49,6 +49,8 @@ class FilletEnds {
     /// Another line begins there on the next face. Where four meet in a corner, the nearest may be one that the fillet leaves alone.
     bool goesOnBeside(const FilletLine& line, bool atEnd) const;
 
+    /// Fillets may come to an edge inside their face at different heights: from one line to the next it is cut along that edge.
+    void stepAlongEdge(FilletLine& line, bool atEnd);
     /// What earlier fillets have left beside the corner goes with it.
     void endAtFormer(FilletLine& line, bool atEnd);
     void keepBehind(const FilletLine& line);

@@ -19,12 +19,14 @@ class CurveSearch;
 struct FilletLine {
     struct End {
         bool stopsEarly = false;  ///< the fillet was cut off there, and the face goes on beside it
+        bool isAtCorner = false;  ///< another fillet meets it there
         double width = 0;         ///< of the fillet
         double toCorner = 0;      ///< of both sides
         std::optional<std::array<double, 2>> under = {};  ///< the way to below the fillet, in parameters
         qxLinear::Point place = {};
         qxLinear::Point across = {};  ///< where the fillet leaves its other side
         bool turnsOff = false;        ///< the line runs along the border, and its face goes on behind the end
+        bool hasStep = false;         ///< along an edge to the next line
         bool meetsFormer = false;     ///< it ends where it crosses an earlier fillet's line
     };
     struct Behind {

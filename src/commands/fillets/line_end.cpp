@@ -47,9 +47,10 @@ WayOut LineEnd::wayOut() const {
     WayOut straight = straightOn(reach);
     if (!straight.isOut && across.isOut) return across;
     if ((straight.isOut && !straight.line && !m_end.turnsOff) || !m_end.under) return straight;
-    WayOut under = toBelow(m_uv);
+    WayOut under = toBelow(m_uv, isInCorner());
     if (m_end.turnsOff) return under;
     if (!straight.isOut && !under.isOut && !m_end.stopsEarly) return straightOn(reach + leadOfOther());
+    if (straight.isOut && !under.isOut && !takesStrip(straight.length)) under = toBelow(m_uv, true);
     const auto isNearer = [&] {
         return runsOnBefore(straight, under) || goesOnBelow(straight.length / kNearer);
     };
@@ -57,10 +58,12 @@ WayOut LineEnd::wayOut() const {
 }
 
 bool LineEnd::runsOnBefore(const WayOut& straight, const WayOut& under) const {
-    if (straight.length >= kNearer * under.length) return false;
+    return straight.length < kNearer * under.length && takesStrip(straight.length);
+}
+
+bool LineEnd::takesStrip(double width) const {
     constexpr double kMostly = 0.7;
-    return straight.length < kNarrow * under.length || !m_sides.other ||
-           leadOfOther() >= kMostly * straight.length;
+    return width < kNarrow * m_end.toCorner || !m_sides.other || leadOfOther() >= kMostly * width;
 }
 
 /// As the fillet does where it grows.
@@ -68,11 +71,10 @@ WayOut LineEnd::straightOn(double reach) const {
     return MO_way_out(*m_line.face, m_uv, ahead(), reach, m_tolerances.lines, {m_bend[0], m_bend[1]});
 }
 
-/// In a corner nothing is left of what lies below, however far that goes on.
-WayOut LineEnd::toBelow(const double* from) const {
+WayOut LineEnd::toBelow(const double* from, bool isAll) const {
     const zq_mmbox& box = *zq_box(m_line.face->surface);
     const double reach =
-        isInCorner() ? distance(Point(box.min), Point(box.max)) : MO_reach_below(m_end.width, m_end.toCorner);
+        isAll ? distance(Point(box.min), Point(box.max)) : MO_reach_below(m_end.width, m_end.toCorner);
     return MO_way_out(*m_line.face, from, *m_end.under, reach, m_tolerances.lines);
 }
 
@@ -158,7 +160,7 @@ std::optional<FaceUv> LineEnd::placeBeyond() const {
     if (!place) return std::nullopt;
     const double from[] = {place->first, place->second};
     const WayOut straight = MO_way_out(*m_line.face, from, ahead(), m_end.width, m_tolerances.lines),
-                 under = toBelow(from);
+                 under = toBelow(from, isInCorner());
     const bool runsOn = straight.isOut && (!under.isOut || runsOnBefore(straight, under));
     return runsOn ? std::nullopt : place;
 }

@@ -40,10 +40,13 @@ class LineEnd {
     qxLinear::Vector inSpace(const Way& way) const { return way[0] * m_along[0] + way[1] * m_along[1]; }
     Way ahead() const { return {m_out * m_slope[0], m_out * m_slope[1]}; }
     WayOut straightOn(double reach) const;
-    WayOut toBelow(const double* from) const;
+    /// `isAll`: nothing is left of what lies below, however far that goes on, as in a corner.
+    WayOut toBelow(const double* from, bool isAll) const;
     WayOut acrossStrip() const;
     /// To the nearer border, unless the other side has ended and a part of this one lies beside that.
     bool runsOnBefore(const WayOut& straight, const WayOut& under) const;
+    /// What lies between its end and the border goes, too: it is narrow, or the other side goes on beside it.
+    bool takesStrip(double width) const;
     /// Past that way, by more than a line may run on.
     bool goesOnBeside(const zq_spline& across) const;
     /// Beyond a joint the side is still there, that far below the fillet.
