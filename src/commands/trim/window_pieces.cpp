@@ -63,12 +63,12 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
 }
 
 /// Takes the first ones out, with those that hang together with them.
-Pieces takeConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
+template <class DoMeet>
+Pieces takeConnected(Pieces& all, size_t count, DoMeet doMeet) {
     auto end = all.begin() + std::ptrdiff_t(count);
     for (auto piece = all.begin(); piece != end; ++piece)
-        end = std::partition(end, all.end(), [&, its = piece->ends](const Piece& other) {
-            return ends.doMeet(its, other.ends);
-        });
+        end = std::partition(end, all.end(),
+                             [&, its = piece->ends](const Piece& other) { return doMeet(its, other.ends); });
     Pieces taken(all.begin(), end);
     all.erase(all.begin(), end);
     return taken;
@@ -309,7 +309,8 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     Pieces rest;
     std::ranges::copy_if(all, std::back_inserter(rest), isOpen, &Piece::curve);
     while (!rest.empty()) {
-        const Pieces line = takeConnected(rest, 1, ends);
+        const Pieces line =
+            takeConnected(rest, 1, [&](const UvEnds& a, const UvEnds& b) { return ends.doMeetWithin(a, b); });
         std::vector<UvEnds> its;
         for (const Piece& piece : line) its.push_back(piece.ends);
         bool isLoose = false;
@@ -464,7 +465,8 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const EndsOnSurface ends(*DAG_get_zq_surface(surface));
     Pieces all = piecesOn(surface, ends);
     const auto others = std::ranges::partition(all, isDrawn);
-    all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
+    all = takeConnected(all, size_t(others.begin() - all.begin()),
+                        [&](const UvEnds& a, const UvEnds& b) { return ends.doMeet(a, b); });
     std::vector<Window> windows = windowsAmong(all, ends);
     std::vector<const MO_Curve_on_Surface*> open;
     for (const Piece& piece : all) {
