@@ -354,8 +354,8 @@ void DrawingOn::leadReaders() {
     for (const auto& curve : m_waiting) DAG_let_curve_leave_trims(curve);
     if (m_ofInputs)
         for (const auto& [input, curve] : m_ofInputs->waiting) DAG_let_curve_leave_trims(curve);
-    MO_let_windows_come_back(m_surface, m_outputs);
     MO_close_windows(m_surface, m_outputs);
+    MO_let_windows_come_back(m_surface, m_outputs);
     if (m_ofInputs) {
         m_ofInputs->counts.assign(m_ofInputs->inputCount, 0);
         for (const size_t input : m_ofInputs->inputs) ++m_ofInputs->counts[input];

@@ -1,5 +1,6 @@
 // Windows over the edge of two panels that no group holds: each of them has commands of its own for all sides.
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "commands/surfaces/intersect.h"
@@ -119,23 +120,33 @@ TEST_F(WindowsOverPanels, LeaveWhatWasKeptOfThemWhereItWas) {
     EXPECT_NEAR(areaOf(panels[1]), 2 * kHalf * kHalf * std::hypot(kWidth, kRise) / kWidth, 0.01);
 }
 
-/// Walls and lines have another side then, and what they enclose on each panel is known by all of them.
-TEST_F(WindowsOverPanels, MayBeTurnedSideBySide) {
-    for (const Way way : {Lines, Walls}) {
-        SCOPED_TRACE(way);
-        layPanels();
-        const std::vector<Dag_node*> sides = draw(Square, {0, 20}, way);
-        cut(20);
-        for (Dag_node* side : sides) {
-            DagTransform its = DAG_transform_get(side);
-            its.scale[1] = -1;
-            its.translation[1] = 20;
-            DAG_transform_set(side, its);
-            MSG_send_dag_modified(side);
-        }
-        MSG_send_update();
-        expectHoles(2 * kHalf * kHalf, 2 * kHalf * kHalf);
-    }
+/// Mirrored, walls and lines have another side. Turned round, others of them come to each panel.
+TEST_F(WindowsOverPanels, MayBeMirroredAndTurnedRound) {
+    struct Row {
+        const char* name;
+        std::function<void(DagTransform&)> turn;
+    };
+    const Row rows[] = {{"mirrored", [](DagTransform& its) { its.scale[1] = -its.scale[1]; }},
+                        {"turned round", [](DagTransform& its) { its.rotation[2] += 180; }}};
+    for (const Shape shape : {Square, Diamond})
+        for (const Way way : {Lines, Walls})
+            for (const Row& row : rows) {
+                SCOPED_TRACE(testing::Message() << row.name << ", shape " << shape << ", way " << way);
+                layPanels();
+                const std::vector<Dag_node*> sides = draw(shape, {0, 20}, way);
+                cut(20);
+                const double half = (shape == Square ? 2 : 1) * kHalf * kHalf;
+                for (const double x : {0., 0., -20., 0.}) {
+                    for (Dag_node* side : sides) {
+                        DagTransform its = DAG_transform_get(side);
+                        row.turn(its), its.translation[0] = x;
+                        DAG_transform_set(side, its);
+                        MSG_send_dag_modified(side);
+                    }
+                    MSG_send_update();
+                    expectHoles(x < 0 ? 2 * half : half, x < 0 ? 0 : half);
+                }
+            }
 }
 
 /// Where they touch in one place of the edge, each is a window by itself.

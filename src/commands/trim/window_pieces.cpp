@@ -225,16 +225,42 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
     }
 }
 
+/// Nobody has cut anything along it yet, and nothing on its surface tells what it encloses.
+bool isToBeTold(const MO_Curve_on_Surface* curve) {
+    return MO_cos_inside(curve) == CosInside::Unknown && !(curve->flags & COS_WINDOW_PIECE) &&
+           !MO_cos_is_trim_boundary(curve);
+}
+
+/// It lies where its command would draw it now.
+bool isDrawnSo(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    return drawer == MO_cmd_current() || (drawer && !drawer->isStale());
+}
+
+/// The next side of its window hasn't been drawn yet.
+bool hasLooseEnd(const MO_Curve_on_Surface* curve) {
+    const EndsOnSurface onSurface(*DAG_get_zq_surface(curve->surfaceNode));
+    std::vector<UvEnds> ends{MO_uv_ends_of(*curve->spline)};
+    for (const Piece& other : piecesOn(curve->surfaceNode, onSurface))
+        if (other.curve != curve) ends.push_back(other.ends);
+    return onSurface.isLoose(ends, 0, 0) || onSurface.isLoose(ends, 0, 1);
+}
+
 /// They may lie over the border, where the surface has too little of their window to tell what it encloses, or on one that closes.
 void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
     std::set<const MO_Curve_on_Surface*> known;
     for (const MO_Curve_on_Surface* piece : open) {
-        if (known.contains(piece) || !mayTurn(piece)) continue;
-        for (const auto& [curve, inside] : MO_sides_in_space(piece)) {
+        if (known.contains(piece) || !(mayTurn(piece) || isToBeTold(piece))) continue;
+        const std::vector<RingPiece> sides = MO_sides_in_space(piece);
+        const bool isAnyToBeTold = std::ranges::any_of(sides, isToBeTold, &RingPiece::curve);
+        const bool isWhole =
+            isAnyToBeTold && std::ranges::all_of(sides, [](const RingPiece& its) {
+                return isDrawnSo(its.curve) && its.inside != CosInside::Unknown && !hasLooseEnd(its.curve);
+            });
+        for (const auto& [curve, inside] : sides) {
             known.insert(curve);
-            const MO_Command* const drawer = MO_cos_drawer(curve);
-            const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
-            const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
+            if (isWhole && isToBeTold(curve)) notePiece(curve, inside);
+            const bool isTurned = isDrawnSo(curve) && mayTurn(curve) && turnPiece(curve, inside);
             if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
             if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
                 trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
@@ -474,7 +500,10 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
             return window.isRing &&
                    std::ranges::find(window.pieces, piece.curve, &Piece::curve) != window.pieces.end();
         };
-        if (isDrawn(piece) && std::ranges::none_of(windows, isRound)) open.push_back(piece.curve);
+        const bool isLineAlone = all.size() == 1 && !(piece.curve->flags & COS_WINDOW_PIECE) &&
+                                 !MO_cos_is_trim_boundary(piece.curve);
+        if (isDrawn(piece) && !isLineAlone && std::ranges::none_of(windows, isRound))
+            open.push_back(piece.curve);
     }
     turnAsInSpace(open);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
@@ -511,4 +540,20 @@ void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) 
             behind.push_back(output);
         }
     turnAsInSpace(behind);
+}
+
+void MO_close_windows_beside(const MO_Command& drawer) {
+    for (const MO_CmdReference* its = drawer.constructors; its; its = its->next) {
+        const zq_surface* const ground = its->node && !its->isPart ? DAG_get_zq_surface(its->node) : nullptr;
+        if (!ground) continue;
+        const EndsOnSurface ends(*ground);
+        const Pieces all = piecesOn(its->node, ends);
+        const auto isOpen = [&](const Piece& piece) {
+            const MO_Command* const other = MO_cos_drawer(piece.curve);
+            return other && other->row.number == drawer.row.number && isToBeTold(piece.curve) &&
+                   std::ranges::any_of(piece.ends, [&](const auto& end) { return ends.isOnBorder(end); });
+        };
+        if (const auto open = std::ranges::find_if(all, isOpen); open != all.end())
+            turnAsInSpace({open->curve});
+    }
 }

@@ -11,6 +11,7 @@
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/selectors.h"
+#include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -49,6 +50,32 @@ const TrimStage* usersStage(const MO_Curve_on_Surface* curve) {
     return stage && stage->owner == 0 ? stage : nullptr;
 }
 
+/// It stays behind, and all of the surface lies on one side of it.
+bool liesBeside(const MO_Curve_on_Surface* piece, const Dag_node* surface) {
+    return piece->surfaceNode == surface && DAG_stays_curve_behind(piece) && DAG_is_ground_inside(piece);
+}
+
+/// Other sides of a window have come to the surface than those that have left it, as when it was turned round: it is cut out along these.
+void cutOutAlongOthers(Dag_node* surface) {
+    std::vector<trim_selector> picks;
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        const TrimStage* const stage = liesBeside(curve, surface) ? usersStage(curve) : nullptr;
+        if (!stage || stage->side != TrimSide::Discard) continue;
+        const std::vector<MO_Curve_on_Surface*> others = MO_others_of_window(curve);
+        const auto isReady = [&](const MO_Curve_on_Surface* other) {
+            return known.insert(other).second && !MO_cos_is_trim_boundary(other) &&
+                   MO_cos_inside(other) != CosInside::Unknown;
+        };
+        if (others.empty() || !std::ranges::all_of(others, isReady)) continue;
+        trim_selector& inside = picks.emplace_back();
+        for (MO_Curve_on_Surface* other : others) inside.edges.push_back(MO_trim_edge_beside(other, true));
+    }
+    if (picks.empty()) return;
+    MO_cmd_current()->object->declare();  // picks ask who draws the curves
+    trimBeside(surface, TrimSide::Discard, picks);
+}
+
 /// They may have left one by one, and only the last of them tells.
 void letWindowsLeave(const Dag_node* surface) {
     std::unordered_set<const MO_Curve_on_Surface*> known;
@@ -78,23 +105,18 @@ void MO_let_leave_picks(const std::set<const TrimStage*>& stages, const GroundBe
 void MO_let_windows_leave(const MO_Command& drawer) {
     for (const MO_CmdReference* its = drawer.constructors; its; its = its->next)
         if (its->node && !its->isPart && DAG_get_zq_surface(its->node) && DAG_get_trim_face(its->node))
-            letWindowsLeave(its->node);
+            letWindowsLeave(its->node), cutOutAlongOthers(its->node);
 }
 
-void MO_let_windows_come_back(const Dag_node* surface,
-                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    const auto isBeside = [=](const MO_Curve_on_Surface* piece) {
-        return piece->surfaceNode == surface && DAG_stays_curve_behind(piece) &&
-               DAG_is_ground_inside(piece) && MO_cos_drawer(piece) != MO_cmd_current();
-    };
-    const auto isAnyBeside = [=] {
-        for (const MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next)
-            if (isBeside(its)) return true;
-        return false;
-    };
-    if (!isAnyBeside()) return;
+void MO_let_windows_come_back(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    bool isAnyBeside = false;
+    for (const MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next)
+        isAnyBeside = isAnyBeside || liesBeside(its, surface);
+    if (!isAnyBeside) return;
     for (const auto& output : drawn)
         if (output.value && output->surfaceNode == surface)
             for (const MO_Curve_on_Surface* piece : MO_pieces_of_window(output))
-                if (isBeside(piece)) DAG_let_curve_wait(const_cast<MO_Curve_on_Surface*>(piece), false);
+                if (liesBeside(piece, surface) && MO_cos_drawer(piece) != MO_cmd_current())
+                    DAG_let_curve_wait(const_cast<MO_Curve_on_Surface*>(piece), false);
+    cutOutAlongOthers(surface);
 }

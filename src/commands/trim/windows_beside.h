@@ -20,5 +20,4 @@ void MO_let_leave_picks(const std::set<const TrimStage*>& stages, const GroundBe
 /// The command finds nowhere to draw anything. Once the last piece has gone, so has the window.
 void MO_let_windows_leave(const MO_Command& drawer);
 /// It has drawn these, and the others of their windows merely stay behind again.
-void MO_let_windows_come_back(const Dag_node* surface,
-                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+void MO_let_windows_come_back(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);

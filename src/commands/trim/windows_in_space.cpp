@@ -92,6 +92,10 @@ class RingsSeen {
         const auto its = std::ranges::find(m_courses, source, &Course::first);
         return its == m_courses.end() ? std::nullopt : MO_lies_within(place, *its->second, way);
     }
+    bool areInOneRing(const Dag_node* source, const Dag_node* other) const {
+        const RingInPieces* const ring = ringOf(source);
+        return ring && ring == ringOf(other);
+    }
     const Vector way;
 
  private:
@@ -109,18 +113,20 @@ class RingsSeen {
 /// All pieces of a window on one surface, and what they are drawn from there and elsewhere.
 class WindowInSpace {
  public:
+    /// Those that are meant, of the piece's window and of what may belong to it.
     template <class IsMeant>
     WindowInSpace(const MO_Curve_on_Surface* piece, IsMeant isMeant)
         : ground(MO_copy_world_surface(piece->surfaceNode)) {
+        std::vector<const MO_Curve_on_Surface*> all = MO_pieces_of_window(piece);
+        addThoseBeside(piece, all);
         CurveDrawings drawings;
-        for (const MO_Curve_on_Surface* its : MO_pieces_of_window(piece)) {
+        for (const MO_Curve_on_Surface* its : all) {
             const std::vector<Dag_node*> itsSources = drawings.sourcesOf(its);
             for (const Dag_node* source : itsSources) add(source);
             if (its->surfaceNode == piece->surfaceNode && isMeant(its) && !itsSources.empty())
                 pieces.push_back(
                     {const_cast<MO_Curve_on_Surface*>(its), itsSources[0], itsSources.size() > 1});
         }
-        addThoseBeside(piece);
     }
     /// Other windows may overlap this one, and were thrown along other ways.
     const RingsSeen& seenFrom(const PieceThere& piece) {
@@ -137,7 +143,7 @@ class WindowInSpace {
 
  private:
     /// Commands of their own may throw the rest, also where they find nothing to draw. What another trim is cut along is of another window.
-    void addThoseBeside(const MO_Curve_on_Surface* piece) {
+    void addThoseBeside(const MO_Curve_on_Surface* piece, std::vector<const MO_Curve_on_Surface*>& all) {
         const MO_Command* const drawer = MO_cos_drawer(piece);
         const auto isOfAnother = [=](const MO_CmdReference& made) {
             return made.curve && made.curve->surfaceNode == piece->surfaceNode &&
@@ -149,8 +155,13 @@ class WindowInSpace {
             bool isMeant = true;
             for (const MO_CmdReference* its = other->targets; its; its = its->next)
                 isMeant = isMeant && !isOfAnother(*its);
-            for (const MO_CmdReference* its = other->constructors; its && isMeant; its = its->next)
+            if (!isMeant) continue;
+            for (const MO_CmdReference* its = other->constructors; its; its = its->next)
                 if (MO_is_source_of(*its, piece)) add(its->node);
+            for (const MO_CmdReference* its = other->targets; its; its = its->next)
+                if (its->curve && its->curve->surfaceNode == piece->surfaceNode &&
+                    std::ranges::find(all, its->curve) == all.end())
+                    all.push_back(its->curve);
         }
     }
     void add(const Dag_node* source) {
@@ -182,15 +193,26 @@ std::unordered_map<const MO_Curve_on_Surface*, bool> MO_ground_beside_window(
         const RingsSeen& seen = window.seenFrom(its);
         const std::optional<bool> isWithin = seen.isWithin(its.source, middle);
         CosInside inside = MO_cos_inside(its.curve);
-        if (std::vector<RingPiece> sides; inside == CosInside::Unknown) {
+        const bool isTold = inside != CosInside::Unknown;
+        if (std::vector<RingPiece> sides; !isTold) {
             seen.addSides(its, ground, sides);
             if (!sides.empty()) inside = sides[0].inside;
-            if (inside == CosInside::Unknown) return {};
-            beside.emplace(its.curve, isWithin == (inside == CosInside::Left));
-        } else {
-            beside.emplace(its.curve, isWithin == true);
         }
-        if (!isWithin) return {};
+        if (isWithin && inside != CosInside::Unknown)
+            beside.emplace(its.curve, isTold ? *isWithin : *isWithin == (inside == CosInside::Left));
     }
     return beside;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_others_of_window(const MO_Curve_on_Surface* piece) {
+    WindowInSpace window(piece, [](const MO_Curve_on_Surface*) { return true; });
+    std::vector<MO_Curve_on_Surface*> others;
+    const auto its = std::ranges::find(window.pieces, piece, &PieceThere::curve);
+    if (its == window.pieces.end()) return others;
+    const RingsSeen& seen = window.seenFrom(*its);
+    for (const PieceThere& other : window.pieces)
+        if (!DAG_is_curve_waiting(other.curve) && !DAG_stays_curve_behind(other.curve) &&
+            seen.areInOneRing(its->source, other.source))
+            others.push_back(other.curve);
+    return others;
 }
