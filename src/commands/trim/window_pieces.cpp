@@ -92,12 +92,26 @@ bool isOfWall(const MO_Curve_on_Surface* curve) {
     return drawer && drawer->row.number == Intersect::kNumber;
 }
 
-/// The window may tell another side than was known. A wall through several plates has one for all of them.
+/// A wall has one side for all plates of a group. While it lies on several, each of its lines is told its own.
+bool isOnOtherPlates(const MO_Curve_on_Surface* curve, const MO_Command& drawer) {
+    const Dag_node* const wall = static_cast<const Intersect&>(*drawer.object).first.value;
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && made->curve->surfaceNode != curve->surfaceNode &&
+            made->curve->surfaceNode != wall && !DAG_is_curve_waiting(made->curve))
+            return true;
+    return false;
+}
+
+/// Through the plates of a group it may be a sheet that parts them, unless it closes a window on one of them.
+bool mayBeSheet(const MO_Curve_on_Surface* curve) {
+    return isOfWall(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
+           static_cast<const Intersect&>(*MO_cos_drawer(curve)->object).target.value != curve->surfaceNode;
+}
+
+/// The window may tell another side than was known.
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
-    if (!isOfWall(curve)) return curve->flags & COS_WINDOW_PIECE;
-    const MO_Command* const drawer = MO_cos_drawer(curve);
-    return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
+    return isOfWall(curve) || curve->flags & COS_WINDOW_PIECE;
 }
 
 /// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that. False
@@ -108,6 +122,7 @@ bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     MO_cos_set_sides(curve, {inside, before.wall});
     if (!isOfWall(curve)) return true;
     auto* const drawer = const_cast<MO_Command*>(MO_cos_drawer(curve));
+    if (isOnOtherPlates(curve, *drawer)) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
     return true;
@@ -192,8 +207,8 @@ bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface
 bool areNewWalls(const Pieces& all, const MC_Chain& chain) {
     return std::ranges::all_of(chain, [&](const MC_Link& link) {
         const MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
-        return isOfWall(curve) && mayTurn(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
-               !MO_cos_is_trim_boundary(curve);
+        return isOfWall(curve) && mayTurn(curve) && !mayBeSheet(curve) &&
+               !(curve->flags & COS_WINDOW_PIECE) && !MO_cos_is_trim_boundary(curve);
     });
 }
 
@@ -225,10 +240,18 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
     }
 }
 
+/// Who draws on all plates of a group knows what lies on the next one.
+bool isDrawnOnPlates(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    for (const MO_CmdReference* its = drawer ? drawer->constructors : nullptr; its; its = its->next)
+        if (its->node == curve->surfaceNode && !its->isPart) return false;
+    return true;
+}
+
 /// Nobody has cut anything along it yet, and nothing on its surface tells what it encloses.
 bool isToBeTold(const MO_Curve_on_Surface* curve) {
-    return MO_cos_inside(curve) == CosInside::Unknown && !(curve->flags & COS_WINDOW_PIECE) &&
-           !MO_cos_is_trim_boundary(curve);
+    return !isDrawnOnPlates(curve) && MO_cos_inside(curve) == CosInside::Unknown &&
+           !(curve->flags & COS_WINDOW_PIECE) && !MO_cos_is_trim_boundary(curve);
 }
 
 /// It lies where its command would draw it now.
@@ -260,7 +283,8 @@ void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
         for (const auto& [curve, inside] : sides) {
             known.insert(curve);
             if (isWhole && isToBeTold(curve)) notePiece(curve, inside);
-            const bool isTurned = isDrawnSo(curve) && mayTurn(curve) && turnPiece(curve, inside);
+            const bool isTurned =
+                isDrawnSo(curve) && mayTurn(curve) && !mayBeSheet(curve) && turnPiece(curve, inside);
             if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
             if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
                 trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
