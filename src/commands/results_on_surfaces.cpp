@@ -20,6 +20,7 @@
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/window_pieces.h"
+#include "commands/trim/windows_beside.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -355,6 +356,7 @@ void DrawingOn::leadReaders() {
     if (m_ofInputs)
         for (const auto& [input, curve] : m_ofInputs->waiting) DAG_let_curve_leave_trims(curve);
     MO_close_windows(m_surface, m_outputs);
+    MO_let_windows_come_back(m_surface, m_outputs);
     if (m_ofInputs) {
         m_ofInputs->counts.assign(m_ofInputs->inputCount, 0);
         for (const size_t input : m_ofInputs->inputs) ++m_ofInputs->counts[input];

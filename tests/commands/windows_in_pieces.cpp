@@ -7,6 +7,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/trim_surface.h"
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
@@ -288,6 +289,24 @@ TEST_F(WindowsInPieces, LeaveTheNextPlateWhole) {
     for (const Place& place : {Place(3, 1.5), Place(1, 0.5)}) {
         moveAll(window, place);
         EXPECT_NEAR(area(), left, 1e-3) << "at " << place.first;
+    }
+}
+
+/// Then the wall has its other side behind it, on the plate that the window lies on.
+TEST_F(WindowsInPieces, MayHaveOneWallTurnedOnPlates) {
+    lay(true);
+    std::vector<Dag_node*> window = piecesOf(Square);
+    draw(window, {1, 1}, true);
+    const std::pair<double, double> inside[] = {{0.5, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside));
+    for (const size_t wall : {0, 2, 0}) {
+        DagTransform transform = DAG_transform_get(window[wall]);
+        transform.scale[0] = -transform.scale[0];  // it stays in its place, and runs the other way
+        DAG_transform_set(window[wall], transform);
+        MSG_send_dag_modified(window[wall]);
+        MSG_send_update();
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * kHalf * kHalf, 1e-3);
+        EXPECT_EQ(MO_trim_cmd_find(squares[0])->status, 0);
     }
 }
 

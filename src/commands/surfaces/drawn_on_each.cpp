@@ -18,6 +18,7 @@
 #include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
+#include "commands/trim/windows_beside.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
@@ -154,39 +155,10 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            });
 }
 
-/// Of curves whose inputs have left the surface: whether all of it lies within these, or to the left of lines.
-using Beside = std::unordered_map<const MO_Curve_on_Surface*, bool>;
-
-/// The picked region goes on without those that it lay on the same side of as all of the surface does now, and is gone with any other.
-/// Where nothing would be left by that, its last cut stays.
-void leavePick(const trim_selector& pick, TrimSide side, const Beside& beside) {
-    bool isGone = false, isStillBound = false, isKnown = true;
-    for (const trim_selector::Edge& edge : pick.edges) {
-        if (edge.ranges.empty()) continue;
-        const auto its = beside.find(edge.curve);
-        const std::optional<bool> isGroundWithin =
-            its != beside.end() ? its->second : DAG_is_ground_inside(edge.curve);
-        const std::optional<bool> isWithin = MO_trim_lies_within(edge);
-        if (isGroundWithin && isWithin)
-            isGone |= isGroundWithin != isWithin;
-        else if (DAG_stays_curve_behind(edge.curve))
-            isKnown = false;
-        else
-            isStillBound = true;
-    }
-    const bool isAnythingLeft =
-        side == TrimSide::Keep ? isKnown && !isGone : isGone || (isKnown && isStillBound);
-    for (const trim_selector::Edge& edge : pick.edges)
-        if (const auto its = beside.find(edge.curve); isAnythingLeft && its != beside.end())
-            DAG_let_curve_lie_beside(edge.curve, its->second);
-        else if (!isAnythingLeft && DAG_is_ground_inside(edge.curve))
-            DAG_let_curve_wait(edge.curve, false);
-}
-
 /// Nothing is drawn anywhere. A surface is whole where all of it lies on the side that was left.
 void letInputsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     if (!ofInputs.liesWithin || DAG_is_trimmed_away(drawn.curves[0]->surfaceNode)) return;
-    Beside beside;
+    GroundBeside beside;
     SetInOrder<const TrimStage*> stages;
     forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
         if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_WINDOW_PIECE) return;
@@ -198,8 +170,7 @@ void letInputsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
         else if (DAG_is_ground_inside(curve))
             DAG_let_curve_wait(curve, false);
     });
-    for (const TrimStage* const stage : stages)
-        for (const trim_selector& pick : stage->picks) leavePick(pick, stage->side, beside);
+    MO_let_leave_picks(stages, beside);
 }
 
 /// Answers the faces that are cut by that: nobody else has to see to them.
@@ -417,6 +388,8 @@ bool DrawingOnEach::run(CurvesByNode curves) {
             MO_let_stay_behind(its->curves);
             letInputsLeave(*its, m_ofInputs);
         }
+        MO_close_windows_beside(*MO_cmd_current());
+        MO_let_windows_leave(*MO_cmd_current());
         return false;
     }
     std::vector<DrawnOnOne> left = leaveOthers();

@@ -64,12 +64,12 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
 }
 
 /// Takes the first ones out, with those that hang together with them.
-Pieces takeConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
+template <class DoMeet>
+Pieces takeConnected(Pieces& all, size_t count, DoMeet doMeet) {
     auto end = all.begin() + std::ptrdiff_t(count);
     for (auto piece = all.begin(); piece != end; ++piece)
-        end = std::partition(end, all.end(), [&, its = piece->ends](const Piece& other) {
-            return ends.doMeet(its, other.ends);
-        });
+        end = std::partition(end, all.end(),
+                             [&, its = piece->ends](const Piece& other) { return doMeet(its, other.ends); });
     Pieces taken(all.begin(), end);
     all.erase(all.begin(), end);
     return taken;
@@ -98,12 +98,26 @@ bool isOwnEdge(const MO_Curve_on_Surface* curve) {
     return MO_cos_is_trim_boundary(curve) && !(curve->flags & COS_USERS_TRIM) && !MO_cos_drawer(curve);
 }
 
-/// The window may tell another side than was known. A wall through several plates has one for all of them.
+/// A wall has one side for all plates of a group. While it lies on several, each of its lines is told its own.
+bool isOnOtherPlates(const MO_Curve_on_Surface* curve, const MO_Command& drawer) {
+    const Dag_node* const wall = static_cast<const Intersect&>(*drawer.object).first.value;
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && made->curve->surfaceNode != curve->surfaceNode &&
+            made->curve->surfaceNode != wall && !DAG_is_curve_waiting(made->curve))
+            return true;
+    return false;
+}
+
+/// Through the plates of a group it may be a sheet that parts them, unless it closes a window on one of them.
+bool mayBeSheet(const MO_Curve_on_Surface* curve) {
+    return isOfWall(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
+           static_cast<const Intersect&>(*MO_cos_drawer(curve)->object).target.value != curve->surfaceNode;
+}
+
+/// The window may tell another side than was known.
 bool mayTurn(const MO_Curve_on_Surface* curve) {
     if (MO_cos_is_trim_boundary(curve) && !isUsersCut(curve)) return false;
-    if (!isOfWall(curve)) return curve->flags & COS_WINDOW_PIECE;
-    const MO_Command* const drawer = MO_cos_drawer(curve);
-    return static_cast<const Intersect&>(*drawer->object).target.value == curve->surfaceNode;
+    return isOfWall(curve) || curve->flags & COS_WINDOW_PIECE;
 }
 
 /// It was turned round since it closed one, or is the line of a wall, which has its side behind it wherever somebody has drawn that. False
@@ -114,6 +128,7 @@ bool turnPiece(MO_Curve_on_Surface* curve, CosInside inside) {
     MO_cos_set_sides(curve, {inside, before.wall});
     if (!isOfWall(curve)) return true;
     auto* const drawer = const_cast<MO_Command*>(MO_cos_drawer(curve));
+    if (isOnOtherPlates(curve, *drawer)) return true;
     const auto turn = [](BaseCommand& object) { return static_cast<Intersect&>(object).turnSheet(); };
     drawer == MO_cmd_current() ? turn(*drawer->object) : MO_cmd_edit(drawer, turn);
     return true;
@@ -198,8 +213,8 @@ bool areSomeTurned(const Pieces& all, const MC_Chain& chain, const EndsOnSurface
 bool areNewWalls(const Pieces& all, const MC_Chain& chain) {
     return std::ranges::all_of(chain, [&](const MC_Link& link) {
         const MO_Curve_on_Surface* const curve = all[size_t(link.piece)].curve;
-        return isOfWall(curve) && mayTurn(curve) && !(curve->flags & COS_WINDOW_PIECE) &&
-               !MO_cos_is_trim_boundary(curve);
+        return isOfWall(curve) && mayTurn(curve) && !mayBeSheet(curve) &&
+               !(curve->flags & COS_WINDOW_PIECE) && !MO_cos_is_trim_boundary(curve);
     });
 }
 
@@ -231,16 +246,51 @@ void noteBay(const Pieces& all, const EndsOnSurface& onSurface) {
     }
 }
 
+/// Who draws on all plates of a group knows what lies on the next one.
+bool isDrawnOnPlates(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    for (const MO_CmdReference* its = drawer ? drawer->constructors : nullptr; its; its = its->next)
+        if (its->node == curve->surfaceNode && !its->isPart) return false;
+    return true;
+}
+
+/// Nobody has cut anything along it yet, and nothing on its surface tells what it encloses.
+bool isToBeTold(const MO_Curve_on_Surface* curve) {
+    return !isDrawnOnPlates(curve) && MO_cos_inside(curve) == CosInside::Unknown &&
+           !(curve->flags & COS_WINDOW_PIECE) && !MO_cos_is_trim_boundary(curve);
+}
+
+/// It lies where its command would draw it now.
+bool isDrawnSo(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    return drawer == MO_cmd_current() || (drawer && !drawer->isStale());
+}
+
+/// The next side of its window hasn't been drawn yet.
+bool hasLooseEnd(const MO_Curve_on_Surface* curve) {
+    const EndsOnSurface onSurface(*DAG_get_zq_surface(curve->surfaceNode));
+    std::vector<UvEnds> ends{MO_uv_ends_of(*curve->spline)};
+    for (const Piece& other : piecesOn(curve->surfaceNode, onSurface))
+        if (other.curve != curve) ends.push_back(other.ends);
+    return onSurface.isLoose(ends, 0, 0) || onSurface.isLoose(ends, 0, 1);
+}
+
 /// They may lie over the border, where the surface has too little of their window to tell what it encloses, or on one that closes.
 void turnAsInSpace(const std::vector<const MO_Curve_on_Surface*>& open) {
     std::set<const MO_Curve_on_Surface*> known;
     for (const MO_Curve_on_Surface* piece : open) {
-        if (known.contains(piece) || !mayTurn(piece)) continue;
-        for (const auto& [curve, inside] : MO_sides_in_space(piece)) {
+        if (known.contains(piece) || !(mayTurn(piece) || isToBeTold(piece))) continue;
+        const std::vector<RingPiece> sides = MO_sides_in_space(piece);
+        const bool isAnyToBeTold = std::ranges::any_of(sides, isToBeTold, &RingPiece::curve);
+        const bool isWhole =
+            isAnyToBeTold && std::ranges::all_of(sides, [](const RingPiece& its) {
+                return isDrawnSo(its.curve) && its.inside != CosInside::Unknown && !hasLooseEnd(its.curve);
+            });
+        for (const auto& [curve, inside] : sides) {
             known.insert(curve);
-            const MO_Command* const drawer = MO_cos_drawer(curve);
-            const bool isDrawnSo = drawer == MO_cmd_current() || (drawer && !drawer->isStale());
-            const bool isTurned = isDrawnSo && mayTurn(curve) && turnPiece(curve, inside);
+            if (isWhole && isToBeTold(curve)) notePiece(curve, inside);
+            const bool isTurned =
+                isDrawnSo(curve) && mayTurn(curve) && !mayBeSheet(curve) && turnPiece(curve, inside);
             if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
             if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
                 trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
@@ -315,7 +365,8 @@ std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     Pieces rest;
     std::ranges::copy_if(all, std::back_inserter(rest), isOpen, &Piece::curve);
     while (!rest.empty()) {
-        const Pieces line = takeConnected(rest, 1, ends);
+        const Pieces line =
+            takeConnected(rest, 1, [&](const UvEnds& a, const UvEnds& b) { return ends.doMeetWithin(a, b); });
         std::vector<UvEnds> its;
         for (const Piece& piece : line) its.push_back(piece.ends);
         bool isLoose = false;
@@ -470,7 +521,8 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const EndsOnSurface ends(*DAG_get_zq_surface(surface));
     Pieces all = piecesOn(surface, ends);
     const auto others = std::ranges::partition(all, isDrawn);
-    all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
+    all = takeConnected(all, size_t(others.begin() - all.begin()),
+                        [&](const UvEnds& a, const UvEnds& b) { return ends.doMeet(a, b); });
     std::vector<Window> windows = windowsAmong(all, ends);
     std::vector<const MO_Curve_on_Surface*> open;
     for (const Piece& piece : all) {
@@ -478,7 +530,10 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
             return window.isRing &&
                    std::ranges::find(window.pieces, piece.curve, &Piece::curve) != window.pieces.end();
         };
-        if (isDrawn(piece) && std::ranges::none_of(windows, isRound)) open.push_back(piece.curve);
+        const bool isLineAlone = all.size() == 1 && !(piece.curve->flags & COS_WINDOW_PIECE) &&
+                                 !MO_cos_is_trim_boundary(piece.curve);
+        if (isDrawn(piece) && !isLineAlone && std::ranges::none_of(windows, isRound))
+            open.push_back(piece.curve);
     }
     turnAsInSpace(open);
     const auto isKnown = [&](const Piece& piece) { return isDrawn(piece) || isOwnEdge(piece.curve); };
@@ -516,4 +571,20 @@ void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) 
             behind.push_back(output);
         }
     turnAsInSpace(behind);
+}
+
+void MO_close_windows_beside(const MO_Command& drawer) {
+    for (const MO_CmdReference* its = drawer.constructors; its; its = its->next) {
+        const zq_surface* const ground = its->node && !its->isPart ? DAG_get_zq_surface(its->node) : nullptr;
+        if (!ground) continue;
+        const EndsOnSurface ends(*ground);
+        const Pieces all = piecesOn(its->node, ends);
+        const auto isOpen = [&](const Piece& piece) {
+            const MO_Command* const other = MO_cos_drawer(piece.curve);
+            return other && other->row.number == drawer.row.number && isToBeTold(piece.curve) &&
+                   std::ranges::any_of(piece.ends, [&](const auto& end) { return ends.isOnBorder(end); });
+        };
+        if (const auto open = std::ranges::find_if(all, isOpen); open != all.end())
+            turnAsInSpace({open->curve});
+    }
 }

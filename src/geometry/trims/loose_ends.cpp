@@ -59,6 +59,11 @@ bool EndsOnSurface::doMeet(const UvEnds& a, const UvEnds& b) const {
     return isMet(a[0], a, b) || isMet(a[1], a, b);
 }
 
+bool EndsOnSurface::doMeetWithin(const UvEnds& a, const UvEnds& b) const {
+    return std::ranges::any_of(
+        a, [&](const nurbs::UvPoint& end) { return !isOnBorder(end) && isMet(end, a, b); });
+}
+
 bool EndsOnSurface::isOnBorder(const nurbs::UvPoint& end) const {
     constexpr double kNear = 1e-5;  // of the surface
     const auto isOn = [&](int c) {

@@ -31,6 +31,8 @@ class EndsOnSurface {
     bool isRing(const UvEnds& ends) const { return lengthOf(ends) <= crumb(); }
     /// One of both ends is the other's.
     bool doMeet(const UvEnds& a, const UvEnds& b) const;
+    /// The same, but for places of the border: two windows may end there side by side.
+    bool doMeetWithin(const UvEnds& a, const UvEnds& b) const;
     /// The end, of these two, is also one of the other curve.
     bool isMet(const nurbs::UvPoint& end, const UvEnds& own, const UvEnds& other) const;
     bool isOnBorder(const nurbs::UvPoint& end) const;
