@@ -18,6 +18,7 @@
 #include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
+#include "commands/trim/window_sides.h"
 #include "commands/trim/windows_beside.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/trims/selectors.h"

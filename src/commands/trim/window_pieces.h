@@ -11,8 +11,6 @@ struct Output;
 /// A command has drawn these. Where they close a ring with what others have drawn, each piece knows from then on which side is enclosed,
 /// and new ones take part in the trim that ended where they begin.
 void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
-/// It has found nowhere to draw anything, and may be the last side of a window that lies over the border.
-void MO_close_windows_beside(const MO_Command& drawer);
 /// What it is about to draw on the surface for the first time may belong to a window that is still cut out where it was: trims hide nothing
 /// of it. So it is for pieces that come from the next plate, or from beyond the border.
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface);

@@ -88,7 +88,7 @@ void letWindowsLeave(const Dag_node* surface) {
         known.insert(pieces.begin(), pieces.end());
         if (!std::ranges::all_of(pieces, DAG_stays_curve_behind)) continue;
         const GroundBeside beside = MO_ground_beside_window(curve);
-        std::set<const TrimStage*> stages;
+        SetInOrder<const TrimStage*> stages;
         for (const MO_Curve_on_Surface* piece : pieces)
             if (beside.contains(piece)) stages.insert(usersStage(piece));
         MO_let_leave_picks(stages, beside);
@@ -97,7 +97,7 @@ void letWindowsLeave(const Dag_node* surface) {
 
 }  // namespace
 
-void MO_let_leave_picks(const std::set<const TrimStage*>& stages, const GroundBeside& beside) {
+void MO_let_leave_picks(const SetInOrder<const TrimStage*>& stages, const GroundBeside& beside) {
     for (const TrimStage* const stage : stages)
         for (const trim_selector& pick : stage->picks) leavePick(pick, stage->side, beside);
 }
