@@ -248,7 +248,8 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
     struct Step {
         Op op;
         Box box;
-        bool isRound = false;  ///< an upright pin that fits into the box
+        bool isRound = false;   ///< an upright pin that fits into the box
+        bool isBeside = false;  ///< it meets none of the others yet
 
         Shape shape() const {
             if (!isRound) return in(box);
@@ -302,7 +303,31 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
                 {Op::CutOut, {{40, -5, -5}, {90, 65, 45}}}},
                0,
                1,
-               {-5, 0}}}) {
+               {-5, 0}},
+          Case{"a rib into one of the two walls that a slot goes through",
+               {{0, 0, 0}, {80, 60, 30}},
+               {{Op::CutOut, {{5, 5, 5}, {75, 55, 35}}},
+                {Op::CutOut, {{45, -5, 15}, {65, 65, 40}}},
+                {Op::Unite, {{0, 10, 5}, {80, 15, 30}}}},
+               2,
+               1,
+               {-10, 0}},
+          Case{"a cut along the wall of a tray, in which a notch lies that cuts only air",
+               {{0, 0, 0}, {100, 60, 30}},
+               {{Op::CutOut, {{5, 5, 5}, {95, 55, 35}}},
+                {Op::CutOut, {{30, 5, 5}, {40, 25, 40}}},
+                {Op::CutOut, {{95, -5, -5}, {120, 65, 45}}}},
+               2,
+               0,
+               {5, 0}},
+          Case{"a pin that touched a wall only where a slot begins",
+               {{0, 0, 0}, {80, 60, 30}},
+               {{Op::CutOut, {{20, 20, -5}, {60, 65, 35}}},
+                {Op::CutOut, {{45, -5, 20}, {55, 65, 50}}},
+                {Op::CutOut, {{35, 20, -5}, {55, 40, 55}}, true, true}},
+               2,
+               0,
+               {-25, 0}}}) {
         SCOPED_TRACE(its.name);
         std::vector<Step> steps = its.steps;
         const auto shapeUpTo = [&](size_t count) {
@@ -315,7 +340,7 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
             const std::vector<Dag_node*> ofWhole = faces;
             Dag_node* const next = drawn(steps[i]);
             if (i == its.moved) moved = next;
-            meet(next, whole);
+            meet(next, whole, true, steps[i].isBeside ? 1 : 0);
             const Shape before = shapeUpTo(i), shape = shapeUpTo(i + 1);
             cutTo(shape, before, ofWhole), cutTo(shape, steps[i].shape(), childrenOf(next), before);
             MSG_send_update();

@@ -238,8 +238,10 @@ void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, do
             (isAlong ? alongOwnEdges : face.lines).push_back(std::move(line));
         }
         leaveWhatParts(face);
-        // They part no piece of the face. Where nothing else is drawn, they tell that it was cut by where its pieces lie.
-        if (face.lines.empty() && areCut.contains(face.its.node)) {
+        // They part no piece of the face. Where nothing else is drawn, they tell that it is cut by where its pieces lie.
+        const auto liesOnBothSides = [&] { return body.uncut.isInsideGone && !amongCutters(face).isBehind; };
+        if (face.lines.empty() && !alongOwnEdges.empty() &&
+            (areCut.contains(face.its.node) || liesOnBothSides())) {
             face.lines = std::move(alongOwnEdges);
             leaveWhatParts(face);
         }

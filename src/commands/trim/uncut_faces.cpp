@@ -482,8 +482,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
     }
 
     for (const FaceOfBody& face : faces)
-        if (!wereInside.contains(face.node) && !linesOn.contains(face.node) &&
-            DAG_get_disp_invisible(face.node) && std::ranges::find(hidden, face.node) == hidden.end())
+        if (!wereInside.contains(face.node) && !wereFlush.contains(face.node) &&
+            !linesOn.contains(face.node) && DAG_get_disp_invisible(face.node) &&
+            std::ranges::find(hidden, face.node) == hidden.end())
             hidden.push_back(face.node);
     hideFurtherCopies(faces, wereInside, areSpared, linesOn, telling(lines.drawn));
 
