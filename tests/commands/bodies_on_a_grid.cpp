@@ -266,12 +266,8 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
     };
     const auto drawn = [this](const Step& step) {
         if (!step.isRound) return draw(step.box);
-        const size_t from = faces.size();
-        const Point foot = step.foot(), top(foot[0], foot[1], step.box.high[2]);
-        const double up[] = {0, 0, 1};
-        draw(zq_srf_cyl(foot.data(), top.data(), step.radius()));
-        for (const Point& end : {foot, top}) face({}, {zq_bs_cir_CrN(end.data(), step.radius(), up)});
-        return together("pin", from);
+        const Point foot = step.foot();
+        return drawPin(foot, {foot[0], foot[1], step.box.high[2]}, step.radius());
     };
     struct Case {
         const char* name;
@@ -330,24 +326,17 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
                {-25, 0}}}) {
         SCOPED_TRACE(its.name);
         std::vector<Step> steps = its.steps;
-        const auto shapeUpTo = [&](size_t count) {
-            Shape shape = in(its.block);
-            for (size_t i = 0; i < count; ++i) shape = made(shape, steps[i].op, steps[i].shape());
-            return shape;
+        const auto shape = [&] {
+            Shape all = in(its.block);
+            for (const Step& step : steps) all = made(all, step.op, step.shape());
+            return all;
         };
         Dag_node *whole = draw(its.block), *moved = nullptr;
+        Shape all = in(its.block);
         for (size_t i = 0; i < steps.size(); ++i) {
-            const std::vector<Dag_node*> ofWhole = faces;
             Dag_node* const next = drawn(steps[i]);
             if (i == its.moved) moved = next;
-            meet(next, whole, true, steps[i].isBeside ? 1 : 0);
-            const Shape before = shapeUpTo(i), shape = shapeUpTo(i + 1);
-            cutTo(shape, before, ofWhole), cutTo(shape, steps[i].shape(), childrenOf(next), before);
-            MSG_send_update();
-            Dag_node* const both = make("both");
-            for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
-            whole = both;
-            MSG_send_update();
+            whole = goOn(whole, all, steps[i].op, next, steps[i].shape(), steps[i].isBeside ? 1 : 0);
         }
         for (const double by : its.way) {
             SCOPED_TRACE(by);
@@ -355,8 +344,7 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
             place[its.axis] = by;
             edit([&] { moveTo(moved, place); });
             steps[its.moved].box = its.steps[its.moved].box.moved(place);
-            std::ranges::any_of(steps, &Step::isRound) ? expectVolume(shapeUpTo(steps.size()))
-                                                       : expectShape(shapeUpTo(steps.size()));
+            std::ranges::any_of(steps, &Step::isRound) ? expectVolume(shape()) : expectShape(shape());
         }
         TearDown(), SetUp();
         faces.clear();

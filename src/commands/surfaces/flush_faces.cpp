@@ -258,6 +258,17 @@ void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const 
     leaveOutIdle(first, target.faces, tolerance);
 }
 
+void MO_leave_out_touches_along_others(MetSurface& sheet, double tolerance) {
+    std::vector<const zq_spline*> crossing;
+    for (const MetLine& line : sheet.lines)
+        if (!line.doTouch) crossing.push_back(line.curve.spline.get());
+    std::erase_if(sheet.lines, [&](const MetLine& line) {
+        return line.doTouch && std::ranges::any_of(crossing, [&](const zq_spline* other) {
+                   return runsAsOther(*line.curve.spline, *other, *sheet.its.surface, 10 * tolerance);
+               });
+    });
+}
+
 void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance) {
     const std::optional<CutPart> part = body.meant ? body.meant : body.uncut.formerOf(body.drawn).cutOff;
     const bool isBehindGone = part && part->isInsideGone();  // whichever way the face looks

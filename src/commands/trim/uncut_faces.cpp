@@ -442,9 +442,14 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             spare(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
+        // Lines along its edges part nothing that could be shown again.
+        const auto staysHidden = [&] {
+            return face.isTouched && face.isInside == before->second && DAG_get_disp_invisible(face.node);
+        };
         if (before == wereInside.end()
                 ? isFurther(face) || isOfHeir(face) || (!isMet && former.leftAsSlivers.contains(face.node))
-                : isMet || (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
+                : (isMet && !staysHidden()) ||
+                      (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
                       face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);
     }
