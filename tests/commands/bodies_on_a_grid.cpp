@@ -248,7 +248,8 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
     struct Step {
         Op op;
         Box box;
-        bool isRound = false;  ///< an upright pin that fits into the box
+        bool isRound = false;   ///< an upright pin that fits into the box
+        bool isBeside = false;  ///< it meets none of the others yet
 
         Shape shape() const {
             if (!isRound) return in(box);
@@ -265,12 +266,8 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
     };
     const auto drawn = [this](const Step& step) {
         if (!step.isRound) return draw(step.box);
-        const size_t from = faces.size();
-        const Point foot = step.foot(), top(foot[0], foot[1], step.box.high[2]);
-        const double up[] = {0, 0, 1};
-        draw(zq_srf_cyl(foot.data(), top.data(), step.radius()));
-        for (const Point& end : {foot, top}) face({}, {zq_bs_cir_CrN(end.data(), step.radius(), up)});
-        return together("pin", from);
+        const Point foot = step.foot();
+        return drawPin(foot, {foot[0], foot[1], step.box.high[2]}, step.radius());
     };
     struct Case {
         const char* name;
@@ -302,27 +299,44 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
                 {Op::CutOut, {{40, -5, -5}, {90, 65, 45}}}},
                0,
                1,
-               {-5, 0}}}) {
+               {-5, 0}},
+          Case{"a rib into one of the two walls that a slot goes through",
+               {{0, 0, 0}, {80, 60, 30}},
+               {{Op::CutOut, {{5, 5, 5}, {75, 55, 35}}},
+                {Op::CutOut, {{45, -5, 15}, {65, 65, 40}}},
+                {Op::Unite, {{0, 10, 5}, {80, 15, 30}}}},
+               2,
+               1,
+               {-10, 0}},
+          Case{"a cut along the wall of a tray, in which a notch lies that cuts only air",
+               {{0, 0, 0}, {100, 60, 30}},
+               {{Op::CutOut, {{5, 5, 5}, {95, 55, 35}}},
+                {Op::CutOut, {{30, 5, 5}, {40, 25, 40}}},
+                {Op::CutOut, {{95, -5, -5}, {120, 65, 45}}}},
+               2,
+               0,
+               {5, 0}},
+          Case{"a pin that touched a wall only where a slot begins",
+               {{0, 0, 0}, {80, 60, 30}},
+               {{Op::CutOut, {{20, 20, -5}, {60, 65, 35}}},
+                {Op::CutOut, {{45, -5, 20}, {55, 65, 50}}},
+                {Op::CutOut, {{35, 20, -5}, {55, 40, 55}}, true, true}},
+               2,
+               0,
+               {-25, 0}}}) {
         SCOPED_TRACE(its.name);
         std::vector<Step> steps = its.steps;
-        const auto shapeUpTo = [&](size_t count) {
-            Shape shape = in(its.block);
-            for (size_t i = 0; i < count; ++i) shape = made(shape, steps[i].op, steps[i].shape());
-            return shape;
+        const auto shape = [&] {
+            Shape all = in(its.block);
+            for (const Step& step : steps) all = made(all, step.op, step.shape());
+            return all;
         };
         Dag_node *whole = draw(its.block), *moved = nullptr;
+        Shape all = in(its.block);
         for (size_t i = 0; i < steps.size(); ++i) {
-            const std::vector<Dag_node*> ofWhole = faces;
             Dag_node* const next = drawn(steps[i]);
             if (i == its.moved) moved = next;
-            meet(next, whole);
-            const Shape before = shapeUpTo(i), shape = shapeUpTo(i + 1);
-            cutTo(shape, before, ofWhole), cutTo(shape, steps[i].shape(), childrenOf(next), before);
-            MSG_send_update();
-            Dag_node* const both = make("both");
-            for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
-            whole = both;
-            MSG_send_update();
+            whole = goOn(whole, all, steps[i].op, next, steps[i].shape(), steps[i].isBeside ? 1 : 0);
         }
         for (const double by : its.way) {
             SCOPED_TRACE(by);
@@ -330,8 +344,7 @@ TEST_F(BodiesOnAGrid, StayClosedWhileOneOfTheirBoxesMoves) {
             place[its.axis] = by;
             edit([&] { moveTo(moved, place); });
             steps[its.moved].box = its.steps[its.moved].box.moved(place);
-            std::ranges::any_of(steps, &Step::isRound) ? expectVolume(shapeUpTo(steps.size()))
-                                                       : expectShape(shapeUpTo(steps.size()));
+            std::ranges::any_of(steps, &Step::isRound) ? expectVolume(shape()) : expectShape(shape());
         }
         TearDown(), SetUp();
         faces.clear();

@@ -1,7 +1,9 @@
 // Bodies drawn on a grid, so that faces of several come to lie in each other. Users cut them to what they mean, and that is known.
 #pragma once
+#include <algorithm>
 #include <utility>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "united_bodies.h"
 
@@ -85,6 +87,29 @@ class BodiesOnAGrid : public UnitedBodies {
         Dag_node* const group = make(name);
         for (size_t i = from; i < faces.size(); ++i) DAG_group_general(group, faces[i], true, true);
         return group;
+    }
+    /// The next body is united with the whole, or cut out of it, and both are grouped. `all` is what they make.
+    Dag_node* goOn(Dag_node* whole, Shape& all, Op op, Dag_node* next, const Shape& its, int status = 0) {
+        const std::vector<Dag_node*> ofNext = childrenOf(next);
+        std::vector<Dag_node*> ofWhole = faces;
+        std::erase_if(ofWhole,
+                      [&](const Dag_node* face) { return std::ranges::find(ofNext, face) != ofNext.end(); });
+        const Shape before = all;
+        all = made(before, op, its);
+        meet(next, whole, true, status);
+        cutTo(all, before, ofWhole), cutTo(all, its, ofNext, before);
+        MSG_send_update();
+        Dag_node* const both = make("both");
+        for (Dag_node* const each : {whole, next}) DAG_group_general(both, each, true, true);
+        MSG_send_update();
+        return both;
+    }
+    Dag_node* drawPin(const Point& from, const Point& to, double radius) {
+        const size_t first = faces.size();
+        const Vector along = to - from;
+        draw(zq_srf_cyl(from.data(), to.data(), radius));
+        for (const Point& end : {from, to}) face({}, {zq_bs_cir_CrN(end.data(), radius, along.data())});
+        return together("pin", first);
     }
     void expectShape(const Shape& shape) const {
         int cells = 0, walls = 0;

@@ -121,28 +121,15 @@ TEST_F(BodiesOnAGrid, AreHalvedAlongTheirOwnWalls) {
 /// The sheet comes to touch a bore along a tray from the other side. What is left of that lies in the two thin walls.
 TEST_F(BodiesOnAGrid, AreHalvedWhereABoreThroughThinWallsEnds) {
     const Box block{{0, 0, 0}, {80, 60, 20}}, hollow{{5, 5, 5}, {75, 55, 25}};
-    const Shape tray = made(in(block), Op::CutOut, in(hollow)),
-                pin =
-                    [](const Point&at) {
-                        return std::abs(at[0] - 40) < 45 && std::hypot(at[1] - 15, at[2] - 10) < 5;
-                    },
-                all = made(tray, Op::CutOut, pin);
-    Dag_node *const theBlock = draw(block), *const theHollow = draw(hollow);
-    meet(theHollow, theBlock);
-    cutTo(tray, in(block), childrenOf(theBlock)), cutTo(tray, in(hollow), childrenOf(theHollow));
-    MSG_send_update();
-    const std::vector<Dag_node*> ofTray = faces;
-    Dag_node *const theTray = make("tray"), *const whole = make("whole");
-    for (Dag_node* const each : {theBlock, theHollow}) DAG_group_general(theTray, each, true, true);
-    const double from[] = {-5, 15, 10}, to[] = {85, 15, 10}, along[] = {1, 0, 0};
-    Dag_node* const wall = draw(zq_srf_cyl(from, to, 5));
-    for (const double* const end : {from, to}) face({}, {zq_bs_cir_CrN(end, 5, along)});
-    Dag_node* const thePin = together("pin", ofTray.size());
-    meet(thePin, theTray);
-    cutTo(all, tray, ofTray), cutTo(all, pin, childrenOf(thePin), tray);
-    MSG_send_update();
-    for (Dag_node* const each : {theTray, thePin}) DAG_group_general(whole, each, true, true);
-    MSG_send_update();
+    const Shape pin = [](const Point& at) {
+        return std::abs(at[0] - 40) < 45 && std::hypot(at[1] - 15, at[2] - 10) < 5;
+    };
+    Shape all = in(block);
+    Dag_node* whole = draw(block);
+    whole = goOn(whole, all, Op::CutOut, draw(hollow), in(hollow));
+    Dag_node* const thePin = drawPin({-5, 15, 10}, {85, 15, 10}, 5);
+    Dag_node* const wall = childrenOf(thePin)[0];
+    whole = goOn(whole, all, Op::CutOut, thePin, pin);
     const std::vector<Dag_node*> ofAll = faces;
     const auto beyond = [](double y) { return [=](const Point& at) { return at[1] > y; }; };
     Dag_node* const sheet = drawSheet(1, 20, false);
@@ -156,6 +143,48 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereABoreThroughThinWallsEnds) {
         const double ofPin = y > 10 ? 10 * 25 * (angle - std::sin(angle) * std::cos(angle)) : 0;
         EXPECT_NEAR(volumes(), beside - ofPin, 1) << y;
         EXPECT_EQ(DAG_is_trimmed_away(wall) || DAG_get_disp_invisible(wall), y <= 10) << y;
+    }
+}
+
+/// A post in the corner of a tray touches the sheet exactly where it ends on the wall, which goes on from there. Then both are moved.
+TEST_F(BodiesOnAGrid, AreHalvedWhereAPostComesOutOfAWall) {
+    const Box block{{0, 0, 0}, {100, 60, 30}}, hollow{{10, 10, 10}, {90, 50, 35}};
+    const auto postAt = [](double x) -> Shape {
+        return [=](const Point& at) {
+            return at[2] > 5 && at[2] < 30 && std::hypot(at[0] - x, at[1] - 50) < 10;
+        };
+    };
+    for (const auto& [axis, start] : {std::pair(0, 20.), {0, 25.}, {1, 40.}}) {
+        SCOPED_TRACE(testing::Message() << "axis " << axis << " at " << start);
+        const auto beyond = [along = axis](double place) {
+            return [=](const Point& at) { return at[along] > place; };
+        };
+        Shape tray = in(block);
+        Dag_node* whole = goOn(draw(block), tray, Op::CutOut, draw(hollow), in(hollow));
+        Shape all = tray;
+        Dag_node* const post = drawPin({10, 50, 5}, {10, 50, 30}, 10);
+        whole = goOn(whole, all, Op::Unite, post, postAt(10));
+        const std::vector<Dag_node*> ofAll = faces;
+        Dag_node* const sheet = drawSheet(axis, start, false);
+        meetSheet(whole, sheet, true, 0);
+        const Shape left = made(all, Op::CutOut, beyond(start));
+        cutTo(left, all, ofAll), cutTo(left, beyond(start), {sheet}, all);
+        MSG_send_update();
+        expectVolume(left);
+        for (const double by : {5., 0., -5., 0.}) {
+            SCOPED_TRACE(by);
+            Point place;
+            place[axis] = by;
+            edit([&] { moveTo(sheet, place); });
+            expectVolume(made(all, Op::CutOut, beyond(start + by)));
+        }
+        for (const double by : {10., 0.}) {
+            SCOPED_TRACE(by);
+            edit([&] { moveTo(post, {by, 0, 0}); });
+            expectVolume(made(made(tray, Op::Unite, postAt(10 + by)), Op::CutOut, beyond(start)));
+        }
+        TearDown(), SetUp();
+        faces.clear();
     }
 }
 

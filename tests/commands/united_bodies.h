@@ -47,11 +47,11 @@ class UnitedBodies : public WithBodies {
     }
     Dag_node* draw(zq_surface* surface) { return show(surface); }
 
-    static void meet(Dag_node* first, Dag_node* target, bool isOnBoth = true) {
+    static void meet(Dag_node* first, Dag_node* target, bool isOnBoth = true, int status = 0) {
         auto made = std::make_unique<Intersect>();
         made->first = first, made->target = target;
         made->isOnBoth = isOnBoth, made->tolerance = 1e-3;
-        install(std::move(made));
+        install(std::move(made), status);
     }
     /// What lies inside of the other one goes, or what lies outside. Surfaces that do altogether are hidden.
     static void cut(Dag_node* whole, const Solid& other, bool goesInside = true) {

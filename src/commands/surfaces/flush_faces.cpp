@@ -238,8 +238,10 @@ void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, do
             (isAlong ? alongOwnEdges : face.lines).push_back(std::move(line));
         }
         leaveWhatParts(face);
-        // They part no piece of the face. Where nothing else is drawn, they tell that it was cut by where its pieces lie.
-        if (face.lines.empty() && areCut.contains(face.its.node)) {
+        // They part no piece of the face. Where nothing else is drawn, they tell that it is cut by where its pieces lie.
+        const auto liesOnBothSides = [&] { return body.uncut.isInsideGone && !amongCutters(face).isBehind; };
+        if (face.lines.empty() && !alongOwnEdges.empty() &&
+            (areCut.contains(face.its.node) || liesOnBothSides())) {
             face.lines = std::move(alongOwnEdges);
             leaveWhatParts(face);
         }
@@ -254,6 +256,17 @@ void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const 
     chooseLarger(target, first, pairs, tolerance, choice);
     leaveOutIdle(target, first.faces, tolerance);
     leaveOutIdle(first, target.faces, tolerance);
+}
+
+void MO_leave_out_touches_along_others(MetSurface& sheet, double tolerance) {
+    std::vector<const zq_spline*> crossing;
+    for (const MetLine& line : sheet.lines)
+        if (!line.doTouch) crossing.push_back(line.curve.spline.get());
+    std::erase_if(sheet.lines, [&](const MetLine& line) {
+        return line.doTouch && std::ranges::any_of(crossing, [&](const zq_spline* other) {
+                   return runsAsOther(*line.curve.spline, *other, *sheet.its.surface, 10 * tolerance);
+               });
+    });
 }
 
 void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance) {

@@ -22,6 +22,9 @@ struct MetBody {
 void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
                              double tolerance, FlushChoice& choice);
 
+/// A round wall may touch the sheet just where a flat one goes on from it. That is one line, and the flat one's.
+void MO_leave_out_touches_along_others(MetSurface& sheet, double tolerance);
+
 /// A sheet that halves the body may come to lie in one of its faces: that lies a hair beyond the sheet then, which closes what is left.
 void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance);
 

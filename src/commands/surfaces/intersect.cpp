@@ -630,6 +630,8 @@ int Intersect::run() {
     if (isOneOpen)
         MO_leave_faces_to_sheet({halved.surfaces, halved.drawn, halved.uncut, halved.meant}, isTargetHalved,
                                 flush, tolerance);
+    if (isHalving)
+        for (MetSurface& its : sheet.surfaces) MO_leave_out_touches_along_others(its, tolerance);
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     };

@@ -153,7 +153,7 @@ bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, co
     const double length = stretch.to - stretch.from;
     const CurveStretch around{std::max(line.start(), stretch.from - length),
                               std::min(line.end(), stretch.to + length)};
-    if (!ground.faces || (around.from == stretch.from && around.to == stretch.to)) return false;
+    if (!ground.faces) return false;
     const zq_surface& surface = *ground.its.surface;
     const auto placeAt = [&](double t) {
         const Point uv = nurbs::pointAt(line, t);
@@ -164,8 +164,13 @@ bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, co
     const double most = 1.5 * std::sqrt(tolerance * zq_v_dist(box.min, box.max, 3));
     if (distance(placeAt(stretch.from), placeAt(std::midpoint(stretch.from, stretch.to))) > most)
         return false;
-    const ZqOwned<zq_spline> its(zq_bs_trim(around.from, around.to, &line));
-    return its && MO_runs_along_edges(*its, ground, 2 * tolerance);
+    // On one side of it the edge may end, as at a slot.
+    const auto runsOn = [&](const CurveStretch& further) {
+        if (further.from == stretch.from && further.to == stretch.to) return false;
+        const ZqOwned<zq_spline> its(zq_bs_trim(further.from, further.to, &line));
+        return its && MO_runs_along_edges(*its, ground, 2 * tolerance);
+    };
+    return runsOn({around.from, stretch.to}) || runsOn({stretch.from, around.to});
 }
 
 double MO_look_aside(const zq_surface& surface, double tolerance) {

@@ -443,9 +443,14 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             spare(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
+        // Lines along its edges part nothing that could be shown again.
+        const auto staysHidden = [&] {
+            return face.isTouched && face.isInside == before->second && DAG_get_disp_invisible(face.node);
+        };
         if (before == wereInside.end()
                 ? isFurther(face) || isOfHeir(face) || (!isMet && former.leftAsSlivers.contains(face.node))
-                : isMet || (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
+                : (isMet && !staysHidden()) ||
+                      (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
                       face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);
     }
@@ -483,8 +488,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
     }
 
     for (const FaceOfBody& face : faces)
-        if (!wereInside.contains(face.node) && !linesOn.contains(face.node) &&
-            DAG_get_disp_invisible(face.node) && std::ranges::find(hidden, face.node) == hidden.end())
+        if (!wereInside.contains(face.node) && !wereFlush.contains(face.node) &&
+            !linesOn.contains(face.node) && DAG_get_disp_invisible(face.node) &&
+            std::ranges::find(hidden, face.node) == hidden.end())
             hidden.push_back(face.node);
     hideFurtherCopies(faces, wereInside, areSpared, linesOn, telling(lines.drawn));
 
