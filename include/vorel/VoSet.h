@@ -32,7 +32,7 @@ class VOREL_API VoSet : public VoObject {
     bool isEmpty() const;
     /// -1 for an invalid wrapper.
     int numberOfMembers() const;
-    VoSetMember* firstMember() const;
+    VoSetMember* firstMember() const;  ///< members come by kinds, and then by who came first
     /// Calls the iterator for every member. `result` is what it answered last; 0 without members.
     VoStatusCode applyIteratorToMembers(VoIterator* iterator, int& result) const;
 

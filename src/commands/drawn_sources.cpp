@@ -4,6 +4,7 @@
 #include <numeric>
 #include <optional>
 
+#include "commands/fillets/edge_parts.h"
 #include "commands/inputs.h"
 #include "construction/contacts/contact.h"
 #include "geometry/trims/trim_records.h"
@@ -107,6 +108,8 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
                                                      areAway = areLeft;
     forEachDrawn(surfaces, counts, before.size(), [&](const MO_Curve_on_Surface* curve, size_t source) {
         areLeft[source] = true;
+        // Along a border there is nothing that anybody could cut out, or leave.
+        if (MO_runs_along_border(curve) && !MO_cos_is_trim_boundary(curve)) return;
         (DAG_is_curve_waiting(curve) ? areAway : areThere)[source] = true;
         if (MO_cos_is_trim_boundary(curve)) areCutOut[source] = true;
     });

@@ -274,7 +274,11 @@ bool DrawingOn::drawAgain(size_t i) {
     const bool hadNoEdge =
         m_isFollowed && !bounds(standing) && !MO_has_left_trim(standing) && MO_runs_along_border(standing);
     redraw(standing, m_parts.curves[i], m_parts.sides[i], m_ofInputs ? m_ofInputs->wayOf(i) : nullptr);
-    if (hadNoEdge && !MO_runs_along_border(standing)) m_open.push_back(standing), m_come.push_back(standing);
+    if (hadNoEdge && !MO_runs_along_border(standing)) {
+        m_come.push_back(standing);
+        if (isOfNewInput(i)) return true;
+        m_open.push_back(standing);
+    }
     return isBack(standing) && !wasLeftWhole(standing);
 }
 

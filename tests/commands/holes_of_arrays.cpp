@@ -162,6 +162,34 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
             }
 }
 
+/// Nobody could pick a window that ran along the border, and so nobody has left it whole.
+TEST_F(HolesOfArrays, ComeInFromTheBorder) {
+    Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+    DAG_set_name(panel, "ground");
+    Dag_node* const box =
+        line({{-0.5, -0.5, 0}, {0.5, -0.5, 0}, {0.5, 0.5, 0}, {-0.5, 0.5, 0}, {-0.5, -0.5, 0}});
+    moveTo(box, 5, 1);
+    constexpr double kAlongBorder = 4.75;
+    auto made = std::make_unique<GridArray>();
+    made->sources = {box}, made->count[1] = 3, made->spacing[1] = 8;
+    auto thrown = std::make_unique<Project>();
+    thrown->groups = {install(std::move(made)).group.value}, thrown->surface = panel,
+    thrown->tolerance = 1e-4;
+    install(std::move(thrown));
+    const std::pair<double, double> picked{0.5, 0.9};
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&picked, 1})); });
+    for (const auto& [spacing, holes] : {std::pair(kAlongBorder, 1), {3., 2}, {kAlongBorder, 1}, {1., 2}}) {
+        edit([&, to = spacing] {
+            MO_cmd_edit(the<GridArray>().command(), [=](BaseCommand& object) {
+                static_cast<GridArray&>(object).spacing[1] = to;
+                return true;
+            });
+            MSG_send_update();
+        });
+        EXPECT_NEAR(kSize * kSize - areaOf(panel), holes, 1e-3) << spacing;
+    }
+}
+
 /// A text is one node with many outlines: the island of each "0" stays.
 TEST_F(HolesOfArrays, HaveTheIslandsOfCopiedTexts) {
     Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});

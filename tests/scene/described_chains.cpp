@@ -298,7 +298,8 @@ class RoundedCorner : public DescribedChains {
         EXPECT_LT(distance(pointOf(arc->start), Point(5 - radius, 0, 0)), 1e-9);
         EXPECT_LT(distance(pointOf(arc->end), Point(5, radius, 0)), 1e-9);
         const double length = 11 - 2 * radius + M_PI / 2 * radius;
-        EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(node), 1e-9), length, 1e-6);
+        // Without weights it is nearly an arc.
+        EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(node), 1e-9), length, 1e-5);
         for (const int i : {0, 1}) EXPECT_LT(jointsOf(node)[i].gap, 1e-9) << i;
     }
 

@@ -5,6 +5,8 @@
 
 #include "base/os/memory.h"
 #include "base/undo.h"
+#include "display/views/unit_options.h"
+#include "options/global.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -118,7 +120,14 @@ void checkScene() {
 
 // ---- The fixture
 
+/// As programs begin, whatever the tests before have chosen or read.
+static void startWithUsualOptions() {
+    MO_publish_construction_options();
+    for (const auto& [name, value] : MO_modellingOptions) tuiSetInteger(nullptr, name, value);
+}
+
 void Scene::SetUp() {
+    startWithUsualOptions();
     m_universe = VO_createUniverse_nostage();
     m_blocksBefore = qx::liveMemory().blocks;
 }

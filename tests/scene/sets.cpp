@@ -105,6 +105,32 @@ TEST_F(Sets, HoldEverythingOnce) {
     EXPECT_EQ(ST_duplicateSet(set), nullptr);
 }
 
+/// Wherever in memory they lie.
+TEST_F(Sets, GoByKindsAndByWhoCameFirst) {
+    Set* set = ST_createSet(nullptr);
+    for (const int i : {2, 0, 1}) ST_addItem(set, ST_CURVE_CV, &vertices[i], other);
+    ST_addItem(set, ST_NODE, child, nullptr);
+    const auto order = [](const Set* its) {
+        std::vector<void*> items;
+        for (const SetItem& member : its->items) items.push_back(member.item);
+        return items;
+    };
+    const std::vector<void*> asTheyCame = {child, &vertices[2], &vertices[0], &vertices[1]};
+    EXPECT_EQ(order(set), asTheyCame);
+    EXPECT_EQ(order(ST_duplicateSet(set)), asTheyCame);
+
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    for (const bool isDeleted : {false, true}) {
+        history->openGroup("leave");
+        isDeleted ? DAG_delete_node(other)
+                  : void(ST_removeItemUndoable(set, ST_CURVE_CV, &vertices[2], other));
+        history->closeGroup();
+        EXPECT_EQ(ST_memberCount(set), isDeleted ? 1 : 3);
+        history->undo();
+        EXPECT_EQ(order(set), asTheyCame) << "back in their places";
+    }
+}
+
 TEST_F(Sets, MeshVerticesStayWhenTheirNodeIsTakenOut) {
     static std::vector<void*> gone;
     gone.clear();

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "animation/clusters/moved_shapes.h"
+#include "base/in_order.h"
 #include "base/linear/matrix.h"
 #include "scene/flags.h"
 #include "scene/leaf_nodes.h"
@@ -46,8 +47,8 @@ class Changes {
     };
 
  private:
-    std::set<Dag_node*> m_nodes;          ///< to be evaluated
-    std::set<Dag_node*> m_verticesMoved;  ///< single ones, by now
+    SetInOrder<Dag_node*> m_nodes;          ///< to be evaluated
+    SetInOrder<Dag_node*> m_verticesMoved;  ///< single ones, by now
     static inline const Dag_node* s_told = nullptr;
     static inline bool s_answering = false;
 };

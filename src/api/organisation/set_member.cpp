@@ -20,12 +20,12 @@ SetItem itemOf(const VoHashKey& key) {
 }
 
 const SetItem* itemAfter(const Set& set, const SetItem& item) {
-    const auto found = set.items.upper_bound(item);
-    return found == set.items.end() ? nullptr : &*found;
+    const auto found = set.items.find(item);
+    return found == set.items.end() || std::next(found) == set.items.end() ? nullptr : &*std::next(found);
 }
 const SetItem* itemBefore(const Set& set, const SetItem& item) {
-    const auto found = set.items.lower_bound(item);
-    return found == set.items.begin() ? nullptr : &*std::prev(found);
+    const auto found = set.items.find(item);
+    return found == set.items.end() || found == set.items.begin() ? nullptr : &*std::prev(found);
 }
 
 VoSetMember* wrap(Set* set, const SetItem* item) {

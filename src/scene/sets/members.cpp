@@ -21,7 +21,7 @@ SetItem keyOf(int type, void* item, Dag_node* node) {
 }
 
 bool isNodeInSet(const Set& set, Dag_node* node) {
-    return set.items.count({nullptr, node, ST_NODE}) != 0;
+    return set.items.contains({nullptr, node, ST_NODE});
 }
 
 /// Instances stand for each other.
@@ -32,16 +32,10 @@ bool isHeldByGroup(const Set& set, Dag_node* node) {
     return false;
 }
 
-auto partsOf(const Set& set, Dag_node* node) {
-    void* const last = reinterpret_cast<void*>(UINTPTR_MAX);
-    return std::pair(set.items.lower_bound({node, nullptr, 0}), set.items.upper_bound({node, last, 0}));
-}
-
 bool holdsSomethingBelow(const Set& set, Dag_node* top) {
     bool found = false;
     DAG_for_each_below(top, [&](Dag_node* node) {
-        const auto [first, last] = partsOf(set, node);
-        found = found || first != last || (node != top && isNodeInSet(set, node));
+        found = found || !set.items.partsOf(node).empty() || (node != top && isNodeInSet(set, node));
     });
     return found;
 }
@@ -85,13 +79,12 @@ std::vector<SetThen> setsThen(const Dag_node* node) {
 }
 
 // While something that left waits for an undo, its places in the sets wait with it.
-std::unordered_map<Dag_node*, std::vector<std::pair<SetThen, std::vector<SetItem>>>> waitingNodes;
-std::unordered_map<const void*, std::vector<std::pair<SetThen, Dag_node*>>> waitingParts;
+std::unordered_map<const void*, std::vector<std::pair<SetThen, std::vector<SetItem>>>> waiting;
 
 }  // namespace
 
 bool ST_insertMember(Set& set, const SetItem& member) {
-    if (!set.items.insert(member).second) return false;
+    if (!set.items.insert(member)) return false;
     ++membersByNode[{ST_nodeOf(member), &set}];
     if (member.node) partsByItem.emplace(member.item, std::pair(&set, member.node));
     return true;
@@ -132,7 +125,7 @@ Dag_node* ST_nodeOf(const SetItem& member) {
 }
 
 bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node) {
-    return set && set->items.count(keyOf(type, item, node));
+    return set && set->items.contains(keyOf(type, item, node));
 }
 
 namespace {
@@ -221,9 +214,7 @@ void eraseMember(Set& set, const SetItem& member) {
 std::vector<SetItem> membersOf(const Set& set, int type, void* item, Dag_node* node) {
     const auto member = set.items.find(keyOf(type, item, node));
     if (member != set.items.end()) return {*member};
-    if (type != ST_NODE) return {};
-    const auto [first, last] = partsOf(set, static_cast<Dag_node*>(item));
-    return {first, last};
+    return type == ST_NODE ? set.items.partsOf(static_cast<Dag_node*>(item)) : std::vector<SetItem>();
 }
 
 /// The same where the node lives on: its mesh vertices are members in their own right.
@@ -294,24 +285,26 @@ class MembersCommand final : public ModelCommand<MembersCommand> {
     bool m_adds;
 };
 
-void nodeDeleted(int, Dag_node* node) {
-    for (const SetThen then : setsThen(node)) {
-        Set* const set = then.now();
-        if (!set) continue;
-        std::vector<SetItem> members = membersOf(*set, ST_NODE, node, nullptr);
-        if (takeOut(*set, members)) waitingNodes[node].emplace_back(then, std::move(members));
-    }
+void leave(SetThen then, int type, void* item, Dag_node* node) {
+    Set* const set = then.now();
+    if (!set) return;
+    std::vector<SetItem> members = membersOf(*set, type, item, node);
+    if (takeOut(*set, members)) waiting[item].emplace_back(then, std::move(members));
 }
 
-void nodeUndeleted(int, Dag_node* node) {
-    const auto places = waitingNodes.extract(node);
+void comeBack(int, void* item) {
+    const auto places = waiting.extract(item);
     if (!places) return;
     for (const auto& [then, members] : places.mapped())
         if (Set* set = then.now()) putBack(*set, members);
 }
 
-void nodeDestroyed(int, Dag_node* node) {
-    waitingNodes.erase(node);
+void forget(int, void* item) {
+    waiting.erase(item);
+}
+
+void nodeDeleted(int, Dag_node* node) {
+    for (const SetThen then : setsThen(node)) leave(then, ST_NODE, node, nullptr);
 }
 
 std::vector<std::pair<SetThen, Dag_node*>> placesOf(const void* part) {
@@ -327,28 +320,13 @@ void meshVertexDeleted(void* vertex) {
 }
 
 void partLeft(int kind, void* part) {
-    const auto places = placesOf(part);
-    if (places.empty()) return;
-    waitingParts.insert_or_assign(part, places);
-    for (const auto& [then, node] : places)
-        if (Set* set = then.now()) takeOut(*set, {keyOf(kind, part, node)});
-}
-
-void partReturned(int kind, void* part) {
-    const auto places = waitingParts.extract(part);
-    if (!places) return;
-    for (const auto& [then, node] : places.mapped())
-        if (Set* set = then.now()) putBack(*set, {keyOf(kind, part, node)});
-}
-
-void partFreed(int, void* part) {
-    waitingParts.erase(part);
+    for (const auto& [then, node] : placesOf(part)) leave(then, kind, part, node);
 }
 
 /// A curve on surface comes and goes with its vertices.
 template <void (*move)(int kind, void* part)>
 void withVertices(int, MO_Curve_on_Surface* curve) {
-    if (partsByItem.empty() && waitingParts.empty()) return;
+    if (partsByItem.empty() && waiting.empty()) return;
     move(ST_CURVE_ON_SURFACE, curve);
     std::vector<zq_cnode*> vertices;
     const bool hasVertices = curve->spline && curve->spline->nodes;
@@ -359,15 +337,13 @@ void withVertices(int, MO_Curve_on_Surface* curve) {
 
 void curveFreed(int, MO_Curve_on_Surface* curve) {
     partLeft(ST_CURVE_ON_SURFACE, curve);  // if nobody deleted it before
-    partFreed(ST_CURVE_ON_SURFACE, curve);
+    forget(ST_CURVE_ON_SURFACE, curve);
 }
 
 /// What a node holds has moved to another, and its parts with it.
 void passParts(Dag_node* from, Dag_node* to) {
     for (Set* set : ST_setsWithNode(from)) {
-        const auto [first, last] = partsOf(*set, from);
-        const std::vector<SetItem> parts(first, last);
-        for (SetItem part : parts) {
+        for (SetItem part : set->items.partsOf(from)) {
             ST_notifyMemberDeleted(*set, part);
             eraseMember(*set, part);
             part.node = to;
@@ -380,13 +356,13 @@ void passParts(Dag_node* from, Dag_node* to) {
 
 void ST_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
-    MSG_connect_dag_undeleted(nodeUndeleted);
-    MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_dag_undeleted([](int kind, Dag_node* node) { comeBack(kind, node); });
+    MSG_connect_dag_destroyed([](int kind, Dag_node* node) { forget(kind, node); });
     MSG_connect_vertex_left(partLeft);
-    MSG_connect_vertex_returned(partReturned);
-    MSG_connect_vertex_freed(partFreed);
+    MSG_connect_vertex_returned(comeBack);
+    MSG_connect_vertex_freed(forget);
     MSG_connect_cos_deleted(withVertices<partLeft>);
-    MSG_connect_cos_undeleted(withVertices<partReturned>);
+    MSG_connect_cos_undeleted(withVertices<comeBack>);
     MSG_connect_cos_destroyed(curveFreed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
@@ -399,10 +375,10 @@ void ST_itemDeleted(int type, void* item, Dag_node* node) {
 }
 
 void ST_cameraReturned(AR_camera_info* camera) {
-    partReturned(ST_CAMERA, camera);
+    comeBack(ST_CAMERA, camera);
 }
 void ST_cameraFreed(AR_camera_info* camera) {
-    partFreed(ST_CAMERA, camera);
+    forget(ST_CAMERA, camera);
 }
 
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
@@ -414,8 +390,7 @@ bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
 
 std::vector<SetItem> ST_partsInSet(const Set* set, Dag_node* node) {
     if (!set || !node) return {};
-    const auto [first, last] = partsOf(*set, node);
-    return {first, last};
+    return set->items.partsOf(node);
 }
 
 void ST_addMembersUndoable(Set* set, std::vector<SetItem> members) {

@@ -5,49 +5,14 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "base/linear/matrix.h"
+#include "scene/sets/set_items.h"
 
 struct AR_camera_info;
 struct Dag_node;
-
-/// The number kinds of items have in pick lists.
-enum SetItemType : int {
-    ST_NODE = 1,
-    ST_LIGHT = 5,
-    ST_CAMERA = 6,
-    ST_CURVE_CV = 69,
-    ST_SURFACE_CV = 70,
-    ST_CURVE_ON_SURFACE = 81,
-    ST_MESH_VERTEX = 91,
-    ST_SUBDIV_VERTEX = 104,
-    ST_SUBDIV_EDGE = 105,
-    ST_SUBDIV_FACE = 106,
-};
-
-/// One member: a node, or a part with the node it belongs to. Parts of one node lie side by side.
-struct SetItem {
-    Dag_node* node;  ///< null when the item is a node itself
-    void* item;
-    int type;
-    mutable bool marked = false;
-
-    friend bool operator<(const SetItem& a, const SetItem& b) {
-        return std::tie(a.node, a.item, a.type) < std::tie(b.node, b.item, b.type);
-    }
-};
-
-template <class Visit>
-void eachRecord(const SetItem& member, Visit visit) {
-    visit(member.node);
-    if (member.type == ST_NODE)
-        visit(static_cast<Dag_node*>(member.item));
-    else
-        visit(member.item);
-}
 
 struct Set {
     Set();
@@ -57,8 +22,7 @@ struct Set {
 
     const uint64_t serial = ++s_lastSerial;  ///< no other set has had it, at whatever address
     std::string name;
-    /// Members keep their address while they are in the set. Written by ST_insertMember and the operations below.
-    std::set<SetItem> items;
+    SetItems items;          ///< written by ST_insertMember and the operations below
     bool exclusive = false;  ///< its members belong to no other set
     /// Where its scene joins another one, its members join the set that has its name there.
     bool joinsNamesake = false;
