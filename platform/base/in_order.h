@@ -4,10 +4,8 @@
 #include <cstddef>
 #include <list>
 #include <map>
-#include <set>
 #include <tuple>
 #include <utility>
-#include <vector>
 
 /// Entries stay where they are until they are erased.
 template <class Key, class Value>
@@ -75,26 +73,45 @@ class MapInOrder {
 
 template <class Key>
 class SetInOrder {
+    using Keys = std::list<Key>;
+
  public:
     using value_type = Key;
-    using const_iterator = typename std::vector<Key>::const_iterator;
+    using const_iterator = typename Keys::const_iterator;
+
+    SetInOrder() = default;
+    SetInOrder(const SetInOrder& other) {
+        for (const Key& key : other) insert(key);
+    }
+    SetInOrder(SetInOrder&& other) noexcept { swap(other); }
+    SetInOrder& operator=(SetInOrder other) noexcept {
+        swap(other);
+        return *this;
+    }
+    void swap(SetInOrder& other) noexcept {
+        m_keys.swap(other.m_keys);
+        m_places.swap(other.m_places);
+    }
 
     /// Whether it is new.
     bool insert(const Key& key) {
-        const bool isNew = m_known.insert(key).second;
-        if (isNew) m_keys.push_back(key);
+        const auto [place, isNew] = m_places.try_emplace(key);
+        if (isNew) place->second = m_keys.insert(m_keys.end(), key);
         return isNew;
     }
     void erase(Key key) {
-        if (m_known.erase(key) > 0) std::erase(m_keys, key);
+        if (const auto place = m_places.find(key); place != m_places.end()) {
+            m_keys.erase(place->second);
+            m_places.erase(place);
+        }
     }
-    bool contains(const Key& key) const { return m_known.contains(key); }
+    bool contains(const Key& key) const { return m_places.contains(key); }
     const_iterator begin() const { return m_keys.begin(); }
     const_iterator end() const { return m_keys.end(); }
-    size_t size() const { return m_keys.size(); }
-    bool empty() const { return m_keys.empty(); }
+    size_t size() const { return m_places.size(); }
+    bool empty() const { return m_places.empty(); }
 
  private:
-    std::vector<Key> m_keys;
-    std::set<Key> m_known;
+    Keys m_keys;
+    std::map<Key, const_iterator> m_places;
 };

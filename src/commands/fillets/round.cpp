@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <list>
 #include <map>
 #include <memory>
@@ -171,7 +172,7 @@ void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, c
             api_error_printf(
                 "Round: Vertex %zu has too many connecting edges.  Only 1, 2, 3 or 4 are blended.", i + 1);
         } else if (between.size() == 3) {
-            const auto name = [&](int which) { return DAG_get_name(between.begin()[which]); };
+            const auto name = [&](int which) { return DAG_get_name(*std::next(between.begin(), which)); };
             api_error_printf("Round: blend failed between: '%s', '%s' and '%s'.\n", name(0), name(1),
                              name(2));
         } else {
