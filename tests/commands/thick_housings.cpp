@@ -177,6 +177,8 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRoundsOfOneSurface) {
             const ZqOwnedFaces whole(zq_face_srf(channel));
             DAG_add_zq_face(node, zq_copy(MO_uv_regions(whole.get(), {&cut, 1}, 1e-3).at(0).get()));
         }
+        const double start[] = {2.4, 0.1}, end[] = {2.6, 0.9};  // over the flat bottom
+        DAG_create_curve_on_surface(node, zq_bs_line_2pt(start, end, 2));
         const auto area = [=](double out) {  // that it has inside
             const double small = std::max(0., kSmall + out), large = std::max(0., kLarge + out);
             return (kWide + 2 * out) * (kHigh + out) -
@@ -185,7 +187,7 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRoundsOfOneSurface) {
         SurfaceOffsetTool& tool = thicken();
         const bool isInside = nurbs::normalAt(*channel, 0.5, 0.5)[0] > 0;
         for (const auto& [thick, pieces] :
-             std::initializer_list<std::pair<double, size_t>>{{0.5, 1}, {2, 2}, {6, 3}, {-6, 1}, {0.5, 1}}) {
+             std::initializer_list<std::pair<double, size_t>>{{0.5, 1}, {6, 3}, {2, 2}, {-6, 1}, {0.5, 1}}) {
             SCOPED_TRACE(testing::Message() << isCut << " " << thick);
             change(&tool, &SurfaceOffsetTool::distance, isInside ? thick : -thick);
             MSG_send_update();
@@ -193,6 +195,7 @@ TEST_F(ThickHousings, AreSharpInsideBehindSmallRoundsOfOneSurface) {
             std::vector<Dag_node*> made = tool.resultsOn(0);
             std::erase_if(made, MO_is_absent);
             EXPECT_EQ(made.size(), pieces);
+            EXPECT_EQ(tool.surfaces[0].first.curves.size(), 1);
             const double volume = (isCut ? kLong / 2 : kLong) * std::abs(area(0) - area(-thick));
             EXPECT_NEAR(enclosedBy(tool), volume, 1e-3 * volume);
         }
