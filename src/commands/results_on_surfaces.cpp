@@ -424,8 +424,10 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
     for (auto& [surface, its] : curves) {
         CurveOutputs own = std::move(standing[surface]);
         standing.erase(surface);
-        showOn(surface, own, std::move(its));
-        outputs.insert(outputs.end(), own.begin(), own.end());
+        if (showOn(surface, own, std::move(its)))
+            outputs.insert(outputs.end(), own.begin(), own.end());
+        else
+            standing[surface] = std::move(own);  // none of them lies there any more
     }
     const std::vector<DrawnFrom> now = MO_name_inputs(outputs);
     for (auto& [surface, its] : standing) {

@@ -154,6 +154,54 @@ TEST_F(ThickHousings, AreSharpInsideBehindRoundsOfTheirThickness) {
     }
 }
 
+/// So are channels that were drawn as one surface, whole or cut off straight: only where nothing is left of a round they come apart.
+TEST_F(ThickHousings, AreSharpInsideBehindSmallRoundsOfOneSurface) {
+    constexpr double kHigh = 30, kWide = 40, kLong = 100, kSmall = 1, kLarge = 5;
+    const double x[] = {0, 0, 0, 0, kSmall, kWide / 2, kWide - kLarge, kWide, kWide, kWide, kWide},
+                 z[] = {kHigh, kHigh / 2, kSmall, 0, 0, 0, 0, 0, kLarge, kHigh / 2, kHigh};
+    for (const bool isCut : {false, true}) {
+        zq_surface* const channel = zq_bld_srf(3, 2, 1, 9, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        channel->u.knots = {0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5}, channel->v.knots = {0, 1};
+        for (int i = 0; i < 11; ++i)
+            for (const int j : {0, 1}) {
+                const double weight = i == 3 || i == 7 ? std::numbers::sqrt2 / 2 : 1;
+                std::ranges::copy(std::array{x[i] * weight, j * kLong * weight, z[i] * weight, weight},
+                                  channel->cv(i, j));
+            }
+        faces.clear();
+        Dag_node* const node = show(channel);
+        if (isCut) {
+            const double from[] = {0, 0.5}, to[] = {5, 0.5};
+            const ZqOwned<zq_spline> across(zq_bs_line_2pt(from, to, 2));
+            const zq_spline* const cut = across.get();
+            const ZqOwnedFaces whole(zq_face_srf(channel));
+            DAG_add_zq_face(node, zq_copy(MO_uv_regions(whole.get(), {&cut, 1}, 1e-3).at(0).get()));
+        }
+        const double start[] = {2.4, 0.1}, end[] = {2.6, 0.9};  // over the flat bottom
+        DAG_create_curve_on_surface(node, zq_bs_line_2pt(start, end, 2));
+        const auto area = [=](double out) {  // that it has inside
+            const double small = std::max(0., kSmall + out), large = std::max(0., kLarge + out);
+            return (kWide + 2 * out) * (kHigh + out) -
+                   (1 - std::numbers::pi / 4) * (small * small + large * large);
+        };
+        SurfaceOffsetTool& tool = thicken();
+        const bool isInside = nurbs::normalAt(*channel, 0.5, 0.5)[0] > 0;
+        for (const auto& [thick, pieces] :
+             std::initializer_list<std::pair<double, size_t>>{{0.5, 1}, {6, 3}, {2, 2}, {-6, 1}, {0.5, 1}}) {
+            SCOPED_TRACE(testing::Message() << isCut << " " << thick);
+            change(&tool, &SurfaceOffsetTool::distance, isInside ? thick : -thick);
+            MSG_send_update();
+            EXPECT_EQ(tool.command()->status, 0);
+            std::vector<Dag_node*> made = tool.resultsOn(0);
+            std::erase_if(made, MO_is_absent);
+            EXPECT_EQ(made.size(), pieces);
+            EXPECT_EQ(tool.surfaces[0].first.curves.size(), 1);
+            const double volume = (isCut ? kLong / 2 : kLong) * std::abs(area(0) - area(-thick));
+            EXPECT_NEAR(enclosedBy(tool), volume, 1e-3 * volume);
+        }
+    }
+}
+
 /// A tray on a ring is one wall with one round at its foot, and has four of each when the ring becomes a square.
 TEST_F(ThickHousings, GoOnRoundTraysThatGetCorners) {
     constexpr double kHalf = 30, kHigh = 20, kRadius = 3, kThick = 1, kPi = std::numbers::pi;

@@ -1,6 +1,8 @@
 #include "shapes/offsets/shell_layout.h"
 
 #include <algorithm>
+#include <iterator>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -9,12 +11,14 @@
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/one_side.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/steady_pieces.h"
+#include "shapes/regions/bounded_faces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -110,6 +114,22 @@ bool isNet(const zq_surface& surface) {
     return surface.u.degree == 1 && surface.v.degree == 1;
 }
 
+/// What is trimmed along the lines of its surface becomes a smaller one, which nothing trims.
+void endAtTrims(SurfacePiece& piece) {
+    const zq_face* const face = piece.faces.get();
+    if (!face || face->next != face || !face->outer || face->outer->next != face->outer) return;
+    const ZqOwned<zq_curve> outline(zq_crv_bnd_uv(face->outer));
+    const std::optional<UvRectangle> sides = rectangleOf(outline.get(), ZQ_tol_knot);
+    if (!sides) return;
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& d = nurbs::directionOf(*piece.surface, v);
+        const double from = std::max(sides->low[v], d.start()), to = std::min(sides->high[v], d.end());
+        if (from > d.start() + ZQ_tol_knot || to < d.end() - ZQ_tol_knot)
+            nurbs::partIn(*piece.surface, v, from, to);
+    }
+    piece.faces.reset();
+}
+
 bool isRowOfFacets(const zq_surface& surface, double angle) {
     return isNet(surface) &&
            MS_creases(surface, false, angle).empty() != MS_creases(surface, true, angle).empty();
@@ -147,6 +167,12 @@ ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& of
         if (loop.hasSharp() && isRowOfFacets(*piece.shape.surface, MS_crease_angle(m_offset)))
             cuts[piece.part].betweenFacets = areMore = true;
     }
+    for (size_t i = 0; i < m_pieces.size() && spendsRounds; ++i) {
+        const double distance = m_isTurned[i] ? -offset.distance : offset.distance;
+        for (const bool v : {false, true})
+            if (!MS_cuts_beside_spent(*m_pieces[i].shape.surface, v, distance, offset.tolerance).empty())
+                cuts[m_pieces[i].part].besideSpent = distance, areMore = true;
+    }
     if (areMore) layOut(parts, cuts);
     lengthen();
 }
@@ -162,8 +188,13 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<Cut
         for (const int v : {0, 1}) {
             if (!isNet(surface) || cuts[i].betweenFacets)
                 lines[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
-            lines[v].insert(lines[v].end(), cuts[i].inOpenings[v].begin(), cuts[i].inOpenings[v].end());
+            std::ranges::copy(cuts[i].inOpenings[v], std::back_inserter(lines[v]));
+            if (const double distance = cuts[i].besideSpent; distance != 0)
+                std::ranges::copy(MS_cuts_beside_spent(surface, v, distance, m_offset.tolerance),
+                                  std::back_inserter(lines[v]));
             std::ranges::sort(lines[v]);
+            const auto areSame = [](double a, double b) { return b - a <= ZQ_tol_knot; };
+            lines[v].erase(std::ranges::unique(lines[v], areSame).begin(), lines[v].end());
         }
         for (SurfacePiece& piece :
              MS_steady_pieces(surface, parts[i].faces, lines, kRedrawn * m_offset.tolerance)) {
@@ -171,6 +202,7 @@ void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<Cut
                     m_onPlanes ? MS_piece_on_plane(piece, kRedrawn * m_offset.tolerance) : SurfacePiece();
                 flat.surface)
                 piece = std::move(flat), m_hasPlanes = true;
+            if (m_spendsRounds) endAtTrims(piece);
             m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
             m_isTurned.push_back(parts[i].isTurned);
         }

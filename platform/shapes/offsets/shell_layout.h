@@ -84,6 +84,7 @@ class ShellLayout {
     /// Where a part comes apart, but for its creases.
     struct Cuts {
         bool betweenFacets = false;
+        double besideSpent = 0;  ///< at this distance
         std::vector<double> inOpenings[2] = {};
     };
     void layOut(std::span<const ShellPart> parts, const std::vector<Cuts>& cuts);

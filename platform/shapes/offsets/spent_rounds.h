@@ -1,5 +1,7 @@
 // Rounds that are smaller than the distance: turned inside out, their offset has nothing left.
 #pragma once
+#include <vector>
+
 #include "nurbs/fwd.h"
 
 struct SpentRound {
@@ -9,3 +11,6 @@ struct SpentRound {
 };
 /// Everywhere, not only at a place that bends more sharply than the rest. What is left may be as wide as the tolerance.
 SpentRound MS_spent_round(const zq_surface& surface, double distance, double tolerance);
+/// Lines that part those rounds from the rest of a surface which go from one side of it to the other.
+std::vector<double> MS_cuts_beside_spent(const zq_surface& surface, bool inV, double distance,
+                                         double tolerance);
