@@ -490,7 +490,10 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
           Case{"a ceiling that ends where a bore has left a bit of one beside it",
                {prism(Op::Unite,
                       {{40, 15, 5}, {90, 15, 5}, {90, 25, 5}, {50, 25, 5}, {50, 55, 5}, {40, 55, 5}}, 40),
-                round(Op::CutOut, {35, 10, 0}, {15}, 40), box(Op::CutOut, {{35, 5, 10}, {50, 40, 40}})}}})
+                round(Op::CutOut, {35, 10, 0}, {15}, 40), box(Op::CutOut, {{35, 5, 10}, {50, 40, 40}})}},
+          Case{"a boss whose end goes through the place where a bore touches a wall",
+               {box(Op::Unite, {{5, 20, 20}, {15, 60, 50}}), round(Op::CutOut, {0, 35, 30}, {15, 5}, 40),
+                box(Op::Unite, {{5, 35, 30}, {35, 45, 45}})}}})
         for (const bool isNextFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isNextFirst ? ", next first" : ""));
             Dag_node* whole = its.steps[0].drawn();

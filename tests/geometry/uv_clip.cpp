@@ -123,6 +123,9 @@ TEST_F(UvClip, HolesAreLeftOut) {
     EXPECT_EQ(MO_clip_uv_curve_to_faces(beside.get(), face.get())->pieces, 1);
     const Spline fittedToEdge = line(0.4998, 1, 1, 1);
     EXPECT_EQ(MO_clip_uv_curve_to_faces(fittedToEdge.get(), face.get()), nullptr);
+    const ZqOwned<zq_curve> touching(makeCircle(1.2001, 1, 0.3)), crossing(makeCircle(1.25, 1, 0.3));
+    EXPECT_EQ(MO_clip_uv_curve_to_faces(touching->first, face.get()), nullptr);
+    EXPECT_NE(MO_clip_uv_curve_to_faces(crossing->first, face.get()), nullptr);
     const Face whole(zq_face_srf(plane.get()));
     EXPECT_EQ(MO_uv_stretches_in_faces(across.get(), whole.get()).size(), 1u);
     EXPECT_NEAR(MO_uv_stretches_in_faces(across.get(), whole.get())[0].from, 0.25, 1e-9);

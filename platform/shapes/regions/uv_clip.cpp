@@ -332,12 +332,12 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||
                (v != uv[1] && isInside(uv[0], v));
     });
-    const auto isBeside = [&](const auto& uv, double near) {
+    const auto countInsideAround = [&](const auto& uv, double near) {
         double place[3], along[2][3];
-        if (zq_eval2_1(uv[0], uv[1], faces[0]->surface, place, along[0], along[1]) != 0) return false;
+        if (zq_eval2_1(uv[0], uv[1], faces[0]->surface, place, along[0], along[1]) != 0) return 0;
         const double du = near / std::max(zq_v_len(along[0], 3), ZQ_tol_dist),
                      dv = near / std::max(zq_v_len(along[1], 3), ZQ_tol_dist);
-        return isInside(uv[0] - du, uv[1]) || isInside(uv[0] + du, uv[1]) || isInside(uv[0], uv[1] - dv) ||
+        return isInside(uv[0] - du, uv[1]) + isInside(uv[0] + du, uv[1]) + isInside(uv[0], uv[1] - dv) +
                isInside(uv[0], uv[1] + dv);
     };
     const auto runsBeside = [&](const auto& places) {
@@ -346,7 +346,7 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         zq_eval_srf_0(places.front()[0], places.front()[1], faces[0]->surface, from);
         zq_eval_srf_0(places.back()[0], places.back()[1], faces[0]->surface, to);
         const double near = std::min(beside, kAway * zq_v_dist(from, to, 3));
-        return std::ranges::all_of(places, [&](const auto& uv) { return isBeside(uv, near); });
+        return std::ranges::all_of(places, [&](const auto& uv) { return countInsideAround(uv, near) > 0; });
     };
     if (beside > 0) inside = withGapsThat(runsBeside, std::move(inside), *uvCurve, gaps);
     // Where the curve ends at a seam, it goes on at the other side: without that bit, the line that both draw would have a gap.
@@ -355,14 +355,17 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return (t == uvCurve->start() || t == uvCurve->end()) && zq_eval_bs_0(t, uvCurve, uv) == 0 &&
                (otherSide.of(0, uv[0]) != uv[0] || otherSide.of(1, uv[1]) != uv[1]);
     };
-    // A line that begins on an edge and leads away from the faces has no more than that place on them, though it was fitted.
+    // A line that begins on an edge and leads away from the faces has no more than that place on them, though it was fitted. An arc that
+    // touches an edge goes over it by a hair, and for longer.
     const auto isPlace = [&](const CurveStretch& part) {
-        std::array<qxLinear::Point, 3> places;
-        for (const int i : {0, 1, 2}) {
-            const auto uv = nurbs::pointAt(*uvCurve, std::lerp(part.from, part.to, i / 2.));
-            places[size_t(i)] = nurbs::pointAt(*faces[0]->surface, uv[0], uv[1]);
+        constexpr double kArc = 250;  // times as long
+        std::array<qxLinear::Point, 3> inSurface, places;
+        for (const size_t i : {0, 1, 2}) {
+            inSurface[i] = nurbs::pointAt(*uvCurve, std::lerp(part.from, part.to, double(i) / 2));
+            places[i] = nurbs::pointAt(*faces[0]->surface, inSurface[i][0], inSurface[i][1]);
         }
-        return distance(places[0], places[1]) + distance(places[1], places[2]) < beside;
+        const double length = distance(places[0], places[1]) + distance(places[1], places[2]);
+        return length < beside || (length < kArc * beside && countInsideAround(inSurface[1], beside) < 4);
     };
     std::erase_if(inside, [&](const CurveStretch& part) {
         const bool goesOn = goesOnAt(part.from) || goesOnAt(part.to);

@@ -134,11 +134,37 @@ bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const MetSur
     return isOnSide || MO_is_at_edge(other, at[0], at[1], near);
 }
 
+bool runsAsOther(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
+    const nurbs::CurveSearch search(&other);
+    return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double share) {
+        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
+        nurbs::CurvePoint next;
+        if (!search.closest(uv.data(), next)) return false;
+        const Point on = nurbs::pointAt(other, next.t);
+        return distance(nurbs::pointAt(ground, uv[0], uv[1]), nurbs::pointAt(ground, on[0], on[1])) < near;
+    });
+}
+
+/// Another wall of the same body comes to the face there, too.
+bool isDoubled(const zq_spline& line, const MetSurface& face, double near) {
+    constexpr double kRoom = 1e-3;  // of its length
+    zq_mmbox around = *zq_box(&line);
+    const double room = kRoom * (around.max[0] - around.min[0] + around.max[1] - around.min[1]);
+    for (const int c : {0, 1}) around.min[c] -= room, around.max[c] += room;
+    return std::ranges::any_of(face.lines, [&](const MetLine& each) {
+        const zq_spline& other = *each.curve.spline;
+        return &other != &line && zq_box_box_meet(zq_box(&other), &around, 2) &&
+               runsAsOther(line, other, *face.its.surface, near);
+    });
+}
+
 /// A body that comes up to the face with an edge lies on neither side of that. One that comes up to it with the bottom of a groove lies on
 /// both. So does a round wall, but only little by little.
 bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const MetSurface& other,
                        double tolerance, AmongCutters& amongCutters) {
-    if (face.flush || !runsAlongEdge(line, *face.its.surface, other, tolerance)) return false;
+    if (face.flush ||
+        !(runsAlongEdge(line, *face.its.surface, other, tolerance) || isDoubled(line, face, 10 * tolerance)))
+        return false;
     for (const bool isTouched : {false, true})
         if (const auto behind = behindLine(line, {{line.start(), line.end()}}, face,
                                            lookAside(*other.its.surface, isTouched, tolerance), amongCutters))
@@ -187,17 +213,6 @@ bool partsFace(MetLine& line, const MetSurface& face, const MetSurface& other, d
     if (!behind) return true;
     line.curve.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
     return behind->onLeft != behind->onRight;
-}
-
-bool runsAsOther(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
-    const nurbs::CurveSearch search(&other);
-    return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double share) {
-        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
-        nurbs::CurvePoint next;
-        if (!search.closest(uv.data(), next)) return false;
-        const Point on = nurbs::pointAt(other, next.t);
-        return distance(nurbs::pointAt(ground, uv[0], uv[1]), nurbs::pointAt(ground, on[0], on[1])) < near;
-    });
 }
 
 /// Two faces of the other body may meet in this one, along the edge between them. That is one line.
