@@ -20,6 +20,7 @@
 #include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/reading/pinches.h"
+#include "shapes/rebuild/unweighted.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
@@ -534,8 +535,8 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
     }
 }
 
-/// A tray's wall between rounded rectangles is flat beside its sides, and round in its corners, wherever these begin and however many
-/// pieces they were drawn in.
+/// A tray's wall between rounded rectangles is flat beside its sides, and round in its corners, wherever these begin, in however many
+/// pieces they were drawn, and also where one has arcs and the other was fitted to some.
 TEST(SkinnedDrawings, LeadRoundCornersIntoRoundOnes) {
     constexpr double kCorner = 5, kHigh = 50, kLean = 10;
     const auto outline = [](double half, double z, double begin, bool hasMoreKnots) {
@@ -556,21 +557,26 @@ TEST(SkinnedDrawings, LeadRoundCornersIntoRoundOnes) {
     };
     for (const double begin : {0., 0.25, 1 / 3.})
         for (const double other : {0., 1 / 9., 0.7})
-            for (const bool isTurned : {false, true}) {
-                const Spline owned[] = {outline(60, 0, begin, isTurned),
-                                        outline(50, kHigh, other, !isTurned)};
-                if (isTurned) zq_bs_dir_rev(owned[1].get());
-                zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
-                MC_turn_alike(sections);
-                const auto wall = MO_skin_surface(sections, {});
-                ASSERT_TRUE(wall);
-                double most = 0;
-                for (int i = 0; i < 400; ++i)
-                    most = std::max(
-                        most,
-                        off(nurbs::pointAt(*wall, std::lerp(wall->u.start(), wall->u.end(), i / 400.), 0.5)));
-                EXPECT_LT(most, 1e-6) << begin << " " << other << " " << isTurned;
-            }
+            for (const bool isTurned : {false, true})
+                for (const bool isFitted : {false, true}) {
+                    const Spline owned[] = {outline(60, 0, begin, isTurned),
+                                            outline(50, kHigh, other, !isTurned)};
+                    if (isTurned) zq_bs_dir_rev(owned[1].get());
+                    if (isFitted) {
+                        ASSERT_TRUE(MO_make_curve_nonrational(owned[isTurned].get(), 1e-4));
+                    }
+                    zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
+                    MC_turn_alike(sections);
+                    const auto wall = MO_skin_surface(sections, {});
+                    ASSERT_TRUE(wall);
+                    double most = 0;
+                    for (int i = 0; i < 400; ++i) {
+                        const double u = std::lerp(wall->u.start(), wall->u.end(), i / 400.);
+                        most = std::max(most, off(nurbs::pointAt(*wall, u, 0.5)));
+                    }
+                    EXPECT_LT(most, isFitted ? 1e-3 : 1e-6)
+                        << begin << " " << other << " " << isTurned << " " << isFitted;
+                }
 }
 
 /// Where a side goes on into a round corner, one knot lets the skin bend otherwise, and flat sides stay flat.

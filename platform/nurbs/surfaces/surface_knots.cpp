@@ -58,19 +58,22 @@ bool isPeriodic(const Direction& d) {
     return d.form == ZQ_FORM_PERIODIC;
 }
 
-void addCopies(zq_surface& s, bool v, double t, int copies) {
-    Direction& d = directionOf(s, v);
-    const int span = findSpan(d.knots.data(), d.degree, d.spans, t);
-    const int before = static_cast<int>(std::count(d.knots.begin(), d.knots.end(), t));
+void insertAll(zq_surface& s, bool v, const std::vector<double>& values) {
     Polygon p = polygonOf(s, v);
-    const std::vector<double> values(copies, t);
-    if (isPeriodic(d)) {
+    if (isPeriodic(directionOf(s, v))) {
         insertKnotsPeriodic(p, values);
         repeatKnots(p.knots, p.degree, p.spans);
     } else {
         insertKnots(p, values);
     }
     setPolygon(s, v, std::move(p));
+}
+
+void addCopies(zq_surface& s, bool v, double t, int copies) {
+    const Direction& d = directionOf(s, v);
+    const int span = findSpan(d.knots.data(), d.degree, d.spans, t);
+    const int before = static_cast<int>(std::count(d.knots.begin(), d.knots.end(), t));
+    insertAll(s, v, std::vector<double>(copies, t));
     rowsInserted(s, v, std::min(span + 1 + (d.degree - before) / 2, d.cvCount() - copies), copies);
 }
 
@@ -199,15 +202,19 @@ int fullSpans(const Direction& d) {
 
 // Inserting
 
+static int missingCopies(const Direction& d, double t, int count, double tolerance) {
+    const auto there =
+        std::count_if(d.knots.begin(), d.knots.end(), [&](double k) { return std::abs(k - t) <= tolerance; });
+    return std::min(count, d.degree) - static_cast<int>(there);
+}
+
 int zq_srf_add_kn(double t, int count, int direction, zq_surface* surface, double tolerance) {
     if (!isSound(surface) || count < 1 || direction < 0 || direction > 1 || !std::isfinite(t)) return -1;
     const Direction& d = directionOf(*surface, direction);
     t = snapToKnot(d.knots, t, tolerance);
     if (t < d.start() || t > d.end()) return -1;
     if (isPeriodic(d) && t == d.end()) t = d.start();
-    const auto there =
-        std::count_if(d.knots.begin(), d.knots.end(), [&](double k) { return std::abs(k - t) <= tolerance; });
-    const int missing = std::min(count, d.degree) - static_cast<int>(there);
+    const int missing = missingCopies(d, t, count, tolerance);
     if (missing > 0) addCopies(*surface, direction, t, missing);
     return std::max(missing, 0);
 }
@@ -234,12 +241,20 @@ int zq_srf_add_knv_per(double t, zq_surface* s, double tolerance) {
 int zq_srf_crv_knots(zq_surface* surface, const zq_spline* spline, int direction) {
     if (!isSound(surface) || !isSound(spline)) return -1;
     const Polygon source = polygonOf(*spline);
+    const Direction& d = directionOf(*surface, direction);
+    std::vector<double> missing;  // all at once: each insertion copies the surface
     for (const double t : innerKnots(source, ZQ_tol_knot)) {
-        const Direction& d = directionOf(*surface, direction);
         if (t <= d.start() || t >= d.end()) continue;
         const int copies = multiplicity(source, t, ZQ_tol_knot);
-        if (zq_srf_add_kn(t, copies, direction, surface, ZQ_tol_knot) < 0) return -1;
+        if (surface->nodes) {  // these follow one by one
+            if (zq_srf_add_kn(t, copies, direction, surface, ZQ_tol_knot) < 0) return -1;
+            continue;
+        }
+        const double at = snapToKnot(d.knots, t, ZQ_tol_knot);
+        if (at > d.start() && at < d.end() && (missing.empty() || missing.back() < at))
+            missing.insert(missing.end(), std::max(0, missingCopies(d, at, copies, ZQ_tol_knot)), at);
     }
+    if (!missing.empty()) insertAll(*surface, direction, missing);
     return 0;
 }
 

@@ -59,6 +59,12 @@ class Pieces {
         });
     }
 
+    std::vector<double> cornerPlaces() const {
+        std::vector<double> found;
+        for (const End& end : m_ends)
+            if (end.isCorner && end.at < 1) found.push_back(end.at);
+        return found;
+    }
     /// How far it is along the section to its corners, and to its end.
     std::vector<double> waysToCorners(const zq_spline& section, const RailWays& ways) const {
         std::vector<double> found;
@@ -184,6 +190,20 @@ void MC_pair_corners(std::span<zq_spline* const> sections) {
         for (size_t k = 0; k < corners.size(); ++k) corners[k] += own[i][k] / static_cast<double>(all.size());
     }
     for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], ways[i], own[i], corners);
+}
+
+std::vector<double> MC_paired_places(std::span<const zq_spline* const> sections) {
+    constexpr double kSame = 1e-9;
+    const Pieces first(*sections[0], Stops::Bends);
+    std::vector<double> places = first.cornerPlaces();
+    const auto goesWithFirst = [&](const zq_spline* section) {
+        const Pieces its(*section, Stops::Bends);
+        return std::ranges::equal(its.cornerPlaces(), places,
+                                  [](double a, double b) { return std::abs(a - b) < kSame; }) &&
+               its.turnsLike(*section, first, *sections[0]);
+    };
+    if (!std::ranges::all_of(sections.subspan(1), goesWithFirst)) places.clear();
+    return places;
 }
 
 void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,

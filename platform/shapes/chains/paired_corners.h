@@ -3,6 +3,7 @@
 #pragma once
 #include <functional>
 #include <span>
+#include <vector>
 
 #include "nurbs/fwd.h"
 #include "shapes/curves/bends.h"
@@ -12,6 +13,8 @@
 void MC_pass_evenly(std::span<zq_spline* const> sections);
 /// Sections that begin alike also get their corners at the same parameters, if all have as many.
 void MC_pair_corners(std::span<zq_spline* const> sections);
+/// Where these lie then, and ends of arcs with them: ascending shares of the parameters. None where some section has others.
+std::vector<double> MC_paired_places(std::span<const zq_spline* const> sections);
 
 /// Each corner, by its share of the way, goes to that share of the parameters, and what lies between along with it.
 /// So does what lies at these parameters.

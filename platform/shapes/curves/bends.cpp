@@ -28,6 +28,14 @@ std::optional<Vector> curvatureAt(const zq_spline& curve, double t, nurbs::Side 
     if (!(way.length() > 0)) return std::nullopt;
     return (bend - dot(bend, way) / way.length2() * way) / way.length2();
 }
+/// Fitted sides bend a little wherever they were joined: a share of what the curve's other bends leap by.
+constexpr double kSlight = 1e-3;
+
+double mostOf(const std::vector<CurveBend>& bends) {
+    double most = 0;
+    for (const CurveBend& bend : bends) most = std::max(most, bend.leap.length());
+    return most;
+}
 double sizeOf(const zq_spline& curve) {
     const zq_mmbox* box = zq_box(&curve);
     return box ? distance(Point(box->min), Point(box->max)) : 0;
@@ -49,6 +57,8 @@ std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
         const Vector leap = *behind - *before;
         bends.push_back({t, leap, (behind->length() - before->length()) / leap.length()});
     }
+    const double least = kSlight * mostOf(bends);
+    std::erase_if(bends, [=](const CurveBend& bend) { return bend.leap.length() < least; });
     return bends;
 }
 
@@ -57,7 +67,9 @@ std::optional<Vector> MC_bend_at_seam(const zq_spline& ring) {
     if (zq_curva_V_bs(ring.end(), &ring, last.data()) != 0 ||
         zq_curva_V_bs(ring.start(), &ring, first.data()) != 0 || !leaps(last, first, sizeOf(ring)))
         return std::nullopt;
-    return first - last;
+    const Vector leap = first - last;
+    if (leap.length() < kSlight * mostOf(MC_bends_along(ring))) return std::nullopt;
+    return leap;
 }
 
 double MC_turn_between(const zq_spline& curve, double from, double to) {
@@ -88,6 +100,6 @@ bool MC_is_line(const zq_spline& curve, double from, double to) {
 }
 
 bool MC_turns_alike(double a, double b) {
-    constexpr double kSame = 1e-5;
+    constexpr double kSame = 1e-3;  // fitted arcs miss theirs by less
     return std::abs(a - b) < kSame;
 }

@@ -84,7 +84,10 @@ class Together {
         if (!m_isSound) return;
         m_dim = curves[0]->dim;
         m_stops.assign(curves.size(), m_common);
-        if (how.pairsCorners) pairCorners(curves, leader, how.keepsPlaces);
+        if (!how.paired.empty())
+            pairPlaces(curves, how.paired);
+        else if (how.pairsCorners)
+            pairCorners(curves, leader, how.keepsPlaces);
         for (size_t i = 0; i < curves.size(); ++i)
             for (const double share : m_runners[i].corners(*curves[i], ZQ_tol_parall))
                 m_corners.push_back(shareBetween(share, m_stops[i], m_common));
@@ -120,6 +123,19 @@ class Together {
     }
 
  private:
+    void pairPlaces(std::span<const zq_spline* const> curves, const std::vector<double>& places) {
+        m_common = {0};
+        m_common.insert(m_common.end(), places.begin(), places.end());
+        m_common.push_back(1);
+        for (size_t i = 0; i < curves.size(); ++i) {
+            const RailWays ways(*curves[i]);
+            m_stops[i].clear();
+            for (const double share : m_common)
+                m_stops[i].push_back(ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
+        }
+        m_corners = places;
+    }
+
     /// In their order, where all have as many.
     void pairCorners(std::span<const zq_spline* const> curves, const zq_spline* leader, bool keepsPlaces) {
         std::vector<Stops> stops;

@@ -13,7 +13,9 @@ struct CommonKnots {
         0;  ///< so many even ones, however near the curves come with them; 0: as many as the tolerance needs
     std::vector<double> at = {};  ///< shares of the way, ascending, at which there is a knot in any case
     bool pairsCorners = false;    ///< where all have as many, these get the same parameters
-    bool keepsPlaces = false;     ///< else a corner keeps what has its parameter, as in rings
+    /// Shares of the parameters, ascending: what lies there goes together, and the speed may leap.
+    std::vector<double> paired = {};
+    bool keepsPlaces = false;  ///< else a corner keeps what has its parameter, as in rings
     bool keepsLeaps =
         false;  ///< of curvature, as beside arcs: one knot lets them, where others come near with many
     bool isMeasured = true;  ///< takes longer than the fit, whose own deviation is told otherwise

@@ -179,12 +179,14 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     if (std::ranges::all_of(creases, isDrawn) && !(creases.empty() && areRings && hasCorneredLines(surface)))
         return {};
     constexpr double kShare = 0.1;
-    Sections smooth = byLength(moving, {.degree = 5,
-                                        .tolerance = kShare * get_crv_fit_tolerance(),
-                                        .pairsCorners = true,
-                                        .keepsPlaces = true,
-                                        .keepsLeaps = true,
-                                        .isMeasured = false});
+    const CommonKnots how = {.degree = 5,
+                             .tolerance = kShare * get_crv_fit_tolerance(),
+                             .pairsCorners = true,
+                             .paired = MC_paired_places(moving),
+                             .keepsPlaces = true,
+                             .keepsLeaps = true,
+                             .isMeasured = false};
+    Sections smooth = how.paired.empty() ? byLength(moving, how) : MC_on_common_knots(moving, how).curves;
     if (smooth.empty()) return {};
     for (size_t i = 0; i < sections.size(); ++i)
         if (MO_is_point(*sections[i]))
