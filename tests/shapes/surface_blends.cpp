@@ -491,6 +491,71 @@ TEST(SurfaceBlends, CloseAtSharpEdges) {
         EXPECT_LT(distance(nurbs::pointAt(*blend.surface, u, 0), nurbs::pointAt(*blend.surface, u, 1)), 1e-3);
 }
 
+/// From a long body to a round neck. Level sections have no dents, whether its sides stand upright or lean inwards.
+TEST(SurfaceBlends, HaveNoGroovesOverLongShoulders) {
+    const double low[] = {0, 0, 0}, rim[] = {0, 0, 10}, neck[] = {0, 0, 55}, top[] = {0, 0, 90};
+    const Surface pipe(zq_srf_cyl(neck, top, 18));
+    const struct {
+        double wide, deep;  ///< of the rim, halved
+        double lean;
+    } bodies[] = {{90, 26, 0}, {90, 26, 0.3}, {60, 26, 0.3}, {40, 26, 0.3}, {40, 20, 0.6}};
+    for (const auto& [wide, deep, lean] : bodies) {
+        SCOPED_TRACE(testing::Message() << wide << " by " << deep << ", leaning " << lean);
+        const Surface body(zq_srf_cyl(low, rim, 1));
+        for (int i = 0; i < body->u.cvCount(); ++i)
+            for (int j = 0; j < body->v.cvCount(); ++j) {
+                double* const cv = body->cv(i, j);
+                const double out = cv[2] > 5 ? 0 : lean;
+                cv[0] *= wide + 50 * out, cv[1] *= deep + 6 * out;
+            }
+        const auto edgeAt = [](const Surface& s, double height) {
+            for (const bool isV : {false, true})
+                for (const bool atEnd : {false, true}) {
+                    const auto pointOn = [&](double share) {
+                        const double its = atEnd ? 1 : 0, u = isV ? share : its, v = isV ? its : share;
+                        return nurbs::pointAt(*s, std::lerp(s->u.start(), s->u.end(), u),
+                                              std::lerp(s->v.start(), s->v.end(), v));
+                    };
+                    if (pointOn(0)[2] == height && pointOn(0.5)[2] == height)
+                        return jointOnEdge(*s, {isV, atEnd});
+                }
+            return Joint();
+        };
+        Joint rings[] = {edgeAt(body, 10), edgeAt(pipe, 55)};
+        const RingPair pair = MS_pair_rings(rings[0], rings[1]);
+        MS_bring_together(rings, pair);
+        BlendOptions options;
+        options.leavesStraight = pair.mayLeaveStraight, options.staysInWedge = true;
+        const SurfaceBlend blend = MS_blend_joints(rings[0], rings[1], options, {}, true);
+        ASSERT_TRUE(blend.surface);
+        EXPECT_FALSE(blend.isPinched);
+        EXPECT_TRUE(blend.isWithin(options.tolerances));
+        const zq_surface& s = *blend.surface;
+        for (const double height : {15., 25., 35., 45.}) {
+            constexpr int kPlaces = 200;
+            std::vector<Point> level;
+            for (int k = 0; k < kPlaces; ++k) {
+                double below = s.u.start(), above = s.u.end();
+                const double v = std::lerp(s.v.start(), s.v.end(), double(k) / kPlaces);
+                for (int i = 0; i < 40; ++i) {
+                    const double u = std::midpoint(below, above);
+                    (nurbs::pointAt(s, u, v)[2] < height ? below : above) = u;
+                }
+                level.push_back(nurbs::pointAt(s, below, v));
+            }
+            double turned = 0, all = 0;
+            for (int k = 0; k < kPlaces; ++k) {
+                const qxLinear::Vector in = level[(k + 1) % kPlaces] - level[k],
+                                       out = level[(k + 2) % kPlaces] - level[(k + 1) % kPlaces];
+                const double turn = std::atan2(cross(in, out)[2], dot(in, out));
+                turned += turn, all += std::abs(turn);
+            }
+            EXPECT_NEAR(std::abs(turned), 2 * std::numbers::pi, 1e-6) << height;
+            EXPECT_LT(all - std::abs(turned), 0.2) << height;
+        }
+    }
+}
+
 /// Where one line ends before the other, sections leave its corner like a fan, and its edge has no direction that could turn.
 TEST(SurfaceBlends, LeaveACornerLikeAFan) {
     const Surface left = hump(0, 0, 8), right = hump(70, 20, -6);

@@ -36,9 +36,13 @@ Vector commonWay(const Vector& before, const Vector& behind, const JointGround& 
 }  // namespace
 
 BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions& options, bool isRing)
-    : m_joints{&first, &second}, m_options(options) {
+    : m_joints{&first, &second},
+      m_options(options),
+      m_leans{options.leavesStraight[0] ? 0. : 1., options.leavesStraight[1] ? 0. : 1.} {
     for (const int i : {0, 1})
         if (hasTangent(i)) chooseSide(i);
+    for (const int i : {0, 1})
+        if (isRing && hasTangent(i) && options.leavesStraight[i]) m_leans[i] = leanNeeded(i);
     for (const int i : {0, 1})
         if (hasTangent(i)) followLeads(i);
     const std::vector<double> leaps = MS_leaps_along(m_joints, m_options);
@@ -110,6 +114,34 @@ void BlendWays::chooseSide(int side) {
     m_sides[side] = towards < 0 ? -1 : 1;
 }
 
+/// Where a ring's side leans inwards, as the shoulder of a long bottle does, sections that leave it straight ahead run into those from across
+/// before they get to a neck that is far away from most of them.
+double BlendWays::leanNeeded(int side) const {
+    constexpr int kPlaces = 32;
+    struct Leg {
+        Vector from, way;  ///< halfway over to the other line
+    };
+    std::vector<Leg> legs;
+    for (int k = 0; k < kPlaces; ++k) {
+        const auto grounds = groundsAt((k + 0.5) / kPlaces);
+        const auto way = grounds ? plainWay(side, *grounds) : std::nullopt;
+        if (!way) return 0;
+        const Vector from(grounds->at(side).place), to(grounds->at(1 - side).place);
+        legs.push_back({from, (to - from).length() / 2 * *way});
+    }
+    // By how much of the way between them legs come together. The fourth powers of all count, as the worst pair alone would leap with where
+    // the ring begins.
+    double sum = 0;
+    for (const Leg& leg : legs)
+        for (const Leg& other : legs)
+            if (const Vector across = other.from - leg.from; across.length2() > 0)
+                sum += std::pow(std::max(0., dot(leg.way - other.way, across) / across.length2()), 4);
+    const double nearing = std::pow(sum / (kPlaces * kPlaces), 0.25);
+    constexpr double kFree = 0.1, kCrowded = 0.5;
+    const double needed = std::clamp((nearing - kFree) / (kCrowded - kFree), 0., 1.);
+    return needed * needed * (3 - 2 * needed);
+}
+
 /// As far as the way straight ahead turns about the normal to get to the other side, but never along the edge, or back over its side: so it
 /// changes little by little wherever the other line lies.
 std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) const {
@@ -118,9 +150,10 @@ std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) cons
            way = grounds[1 - side].place - ground.place;
     const bool isAway = way.normalize();
     if (!straight.normalize()) return isAway ? std::optional(way) : std::nullopt;  // from a curve in space
-    if (m_options.leavesStraight[side] || !isAway) return straight;
+    const double lean = m_leans[side];
+    if (lean == 0 || !isAway) return straight;
     const Vector aside = cross(ground.normal, straight);
-    const double turn = 2 * std::atan2(dot(way, aside), 1 + dot(way, straight));
+    const double turn = 2 * lean * std::atan2(dot(way, aside), 1 + dot(way, straight));
     constexpr double kSlant = 0.5, kBack = 2.4;  // up to 60 degrees, and 74 at most
     const double ahead = std::cos(turn), back = std::max(0., kSlant - ahead);
     Vector into = (ahead + kBack * back * back * back) * straight + std::sin(turn) * aside;

@@ -44,6 +44,7 @@ class BlendWays {
     bool hasTangent(int side) const;
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
+    double leanNeeded(int side) const;
     void followLeads(int side);
     void easeLeaps(int side, const std::vector<double>& leaps, bool isRing);
     struct Turning {
@@ -60,6 +61,8 @@ class BlendWays {
     const Joint* const m_joints[2];
     const BlendOptions& m_options;
     double m_sides[2] = {0, 0};  ///< of a line inside a face: 1 to the right of it, -1 to the left
+    /// How much of the way over to the other line sections turn at once: 0 for those that leave straight ahead.
+    double m_leans[2];
     std::vector<Stretch> m_turns[2];
     Easing m_easings[2];  ///< of how far they turn
 };
