@@ -8,6 +8,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -71,6 +72,30 @@ TEST(ContinuingSurfaces, WithAnEdgeBetweenThemKeepIt) {
     ASSERT_EQ(roof.size(), 2u);
     EXPECT_NEAR(zq_area_srf(roof[0].get(), 1e-9), 2 * std::sqrt(2), 1e-9);
     EXPECT_TRUE(MS_join_continuing({}, 1e-4).empty());
+}
+
+/// What goes on straight behind a round piece is one of its own, unless it is so short that nobody can tell.
+TEST(ContinuingSurfaces, TakeSliversAlong) {
+    const auto isOne = [](double length, bool isBehind) {
+        const Surface sheet = makeSheet(7, 5, [](double x, double) { return x * (4 - x); });
+        std::vector<ZqOwned<zq_surface>> parts;
+        parts.emplace_back(zq_srf_copy(sheet.get()));
+        const zq_surface& bow = *parts[0];
+        double corners[4][4], along[2][3], across[3];
+        for (const int i : {0, 1}) {
+            const double u = isBehind ? bow.u.end() : bow.u.start();
+            zq_eval2_1(u, i ? bow.v.end() : bow.v.start(), &bow, corners[i], along[i], across);
+            const double step =
+                (isBehind ? length : -length) / std::hypot(along[i][0], along[i][1], along[i][2]);
+            for (int c = 0; c < 3; ++c) corners[i + 2][c] = corners[i][c] + step * along[i][c];
+        }
+        parts.emplace_back(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+        return MS_join_continuing(std::move(parts), 1e-3).size() == 1;
+    };
+    for (const bool isBehind : {false, true}) {
+        EXPECT_TRUE(isOne(0.05, isBehind)) << isBehind;
+        EXPECT_FALSE(isOne(2, isBehind)) << isBehind;
+    }
 }
 
 /// Their weights turn where they meet.

@@ -204,6 +204,22 @@ class Joiner {
         return joined;
     }
 
+    /// The next piece is so short that it ends where this one would have come to by itself: nobody can tell how it bends. `share`: how long
+    /// it is, by this one's length. `isBehind`: it begins at this one's end, else it ends at its start.
+    bool isSliverOf(const zq_surface& piece, const zq_surface& next, bool inV, double share,
+                    bool isBehind) const {
+        constexpr double kShort = 0.1;
+        if (share > kShort) return false;
+        return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double across) {
+            const auto at = [&](const zq_surface& its, double along) {
+                return Vector(inV ? pointAt(its, across, along) : pointAt(its, along, across));
+            };
+            const auto back = [&](double away) { return at(piece, isBehind ? 1 - away : away); };
+            const Vector ahead = 3. * back(0) - 3. * back(share) + back(2 * share);
+            return (at(next, isBehind ? 1 : 0) - ahead).length() <= m_tolerance;
+        });
+    }
+
     /// Null where that would change the shape.
     Surface join(const zq_surface& a, const zq_surface& b, bool inV) {
         constexpr double kStraight = 2e-3;  // radians: a knot of degree 1 would keep any edge
@@ -230,7 +246,9 @@ class Joiner {
         Surface joined = isStraight ? joinWith(a, *added, inV, 1, joint) : nullptr;
         // Where the weights turn at a smooth joint, as between arcs, one knot wouldn't keep the shape.
         const bool isOneKnot = joined != nullptr;
-        if (!joined && (!isStraight || a.rational || b.rational))
+        const double share = length / (its.end() - its.start());
+        if (!joined && (!isStraight || a.rational || b.rational || isSliverOf(a, b, inV, share, true) ||
+                        isSliverOf(b, a, inV, 1 / share, false)))
             joined = joinWith(a, *added, inV, most, joint);
         if (!joined) return nullptr;
         if (isOneKnot && splitsASpan(nurbs::directionOf(*joined, inV), knot)) {
