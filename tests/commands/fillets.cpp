@@ -467,6 +467,16 @@ TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
     }
 }
 
+/// A larger one comes to the floor's far edge, and the corner goes on without it.
+TEST_F(Fillets, TellWhereAPanelIsTooNarrow) {
+    Dag_node* const floor = sheet({0, -30, 0}, {100, -4, 0}, {0, 42, 0});
+    for (const auto& [radius, status] : {std::pair{5., 0}, {10., int(FilletSrf::HasNoRoom)}}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall}, made->settings.radius = radius;
+        install(std::move(made), status);
+    }
+}
+
 /// Sections that bulge set out over what stays of their sides. A line on one of these may lead them.
 TEST_F(Fillets, LeaveTheSameOfTheirSidesWithAnyCrown) {
     const struct { double share, bias; } crowns[] = {{0, 0}, {0, 1}, {0.1, 1}, {0.3, 0}, {0.3, -1}};

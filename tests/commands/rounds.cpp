@@ -177,7 +177,7 @@ TEST_F(Rounds, TellThatAPinTakesTheRoomBelowAnEdge) {
     edge({0, 0, 40}, {0, 20, 40}, 3), edge({0, 20, 40}, {0, 60, 40}, 3);
     run(Round::HasNoRoom);
 }
-/// The corner of a recess comes nearer to the rim than the fillet's line does, which would go over it.
+/// The corner of a recess comes nearer to the rim than the fillet's line does. That goes over a narrow tip, and else there is no room.
 TEST_F(Rounds, TellThatTheyLeaveABodyOpen) {
     const double R = 30, h = 30, up[] = {0, 0, 1};
     const Place corner{24, 15, 0}, ends[] = {{24, -18, 0}, {-std::sqrt(R * R - 15 * 15), 15, 0}};
@@ -194,8 +194,28 @@ TEST_F(Rounds, TellThatTheyLeaveABodyOpen) {
     for (const Place& end : ends) show(zq_srf_pln(corner.data(), end.data(), lifted({corner}, h)[0].data()));
     edge(arc(h), 1);
     EXPECT_GT(run(), 0);
-    setRadius(3);
-    EXPECT_EQ(round->command()->status, Round::LeavesBodyOpen);
+    for (const auto& [radius, status] : {std::pair{1.8, Round::LeavesBodyOpen}, {3., Round::HasNoRoom}}) {
+        setRadius(radius);
+        EXPECT_EQ(round->command()->status, status);
+    }
+}
+/// Behind a rib the floor and the wall go on, and so would the wider fillet.
+TEST_F(Rounds, EndAtRibs) {
+    const Outline end{{0, 0, 0}, {0, 80, 0}, {0, 80, 60}, {0, 70, 60}, {0, 70, 10}, {0, 0, 10}};
+    Outline other = end;
+    for (Place& place : other) place[0] = 100;
+    face({end}), face({other});
+    for (const size_t i : {0, 1, 2, 5}) face({{end[i], end[(i + 1) % 6], other[(i + 1) % 6], other[i]}});
+    const Outline foot{{45, 70, 10}, {45, 20, 10}, {55, 20, 10}, {55, 70, 10}}, top = lifted(foot, 30);
+    face({{end[5], end[4], foot[0], foot[1], foot[2], foot[3], other[4], other[5]}});
+    face({{end[4], foot[0], top[0], top[3], foot[3], other[4], other[3], end[3]}});
+    for (const int i : {0, 1, 2}) face({{foot[i], foot[i + 1], top[i + 1], top[i]}});
+    face({top});
+    edge(end[4], foot[0], 3), edge(foot[0], top[0], 2);
+    EXPECT_GT(run(), 0);
+    setRadii({{8, 8}, {4, 4}});
+    EXPECT_EQ(round->command()->status, 0);
+    EXPECT_GT(volume(), 0);
 }
 /// The top of a bar with sharp edges: fillets end in points and lines there.
 TEST_F(Rounds, MeetInARoof) {

@@ -144,7 +144,8 @@ std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts
     std::vector<BallPath> rolled;
     if (!(task.radius > 0) || !std::isfinite(task.radius)) return rolled;
     constexpr int kMostTries = 6;
-    const double mostGap = task.law ? HUGE_VAL : 1;  // a law runs over the gaps between its fillets
+    // A law runs over the gaps between its fillets. Along an edge, what lies behind a rib is another edge's.
+    const double mostGap = task.law ? HUGE_VAL : isFound ? 1 : 0.25;
     double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);

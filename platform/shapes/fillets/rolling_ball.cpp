@@ -25,9 +25,10 @@ bool leaps(const BallContact& from, const BallContact& to, double size) {
 /// How a ball gets on from where it lies.
 class RollingBall {
  public:
-    RollingBall(const BallTask& task, double mostGap) : task(task), m_mostGap(mostGap) {}
+    RollingBall(const BallTask& task, double mostGap) : task(task), mostGap(mostGap) {}
 
     const BallTask& task;
+    const double mostGap;  ///< in widths of the fillet
 
     BallStep rollOn(const BallContact& here, double by, BallContact& next) const {
         const BallStep went = task.place({here.middle + by * here.ahead, here.ahead}, 0, next);
@@ -40,7 +41,7 @@ class RollingBall {
         if (!task.isInside(border)) return {};
         std::vector<BallContact> balls{border};
         constexpr double kStep = 1. / 16;
-        for (double far = kStep; far <= (task.isOnSurfaces(balls.back()) ? m_mostGap : 1); far += kStep) {
+        for (double far = kStep; far <= (task.isOnSurfaces(balls.back()) ? mostGap : 1); far += kStep) {
             const BallContact before = balls.back();
             BallContact next = before;
             const auto isBehind = [&](double step) {
@@ -123,7 +124,7 @@ class RollingBall {
     /// The fillet ends where trims have taken more of a side than it is wide, however long the step is.
     bool leapsOver(const BallContact& here, double by, const BallContact& next) const {
         const double size = here.width(), exact = 1e-6 * size;
-        if (by <= m_mostGap * size || !task.isInside(here) || !task.isInside(next)) return false;
+        if (by <= mostGap * size || !task.isInside(here) || !task.isInside(next)) return false;
         const auto isThere = [&](double at) { return isBetween(here, by, next, at); };
         constexpr double kLook = 0.25;  // of the ball's width
         const int looks = static_cast<int>(std::ceil(by / (kLook * size)));
@@ -132,7 +133,7 @@ class RollingBall {
             const double at = by * i / looks;
             const bool isOn = i == looks || isThere(at);
             if (taken < 0 && !isOn) taken = lastGood(last, at, exact, isThere);
-            if (taken >= 0 && (isOn ? lastGood(at, last, exact, isThere) : at) - taken > m_mostGap * size)
+            if (taken >= 0 && (isOn ? lastGood(at, last, exact, isThere) : at) - taken > mostGap * size)
                 return true;
             if (isOn) taken = -1;
             last = at;
@@ -145,8 +146,6 @@ class RollingBall {
             for (const int c : {0, 1}) there.uv[i][c] = std::lerp(here.uv[i][c], next.uv[i][c], at / by);
         return task.isInside(there) || (settleAfter(here, at, there) && task.isInside(there));
     }
-
-    const double m_mostGap;
 };
 
 /// From its start on, in one direction, until its sides end or it has come round.
@@ -304,6 +303,12 @@ class WayAhead {
     /// step was too long for that.
     bool mayRunOn(const BallContact& next, double border) {
         if (!(m_task.runsOn > 0) || m_task.isInside(next)) {
+            // What begins behind a wider gap is another corner's, as on the other side of a rib.
+            if (m_beyond > 0 && m_beyond + m_step > m_ball.mostGap * m_size) {
+                constexpr double kNear = 0.01;
+                m_step /= 2, m_hasEnded = m_step < kNear * m_size;
+                return false;
+            }
             m_beyond = 0;
             return true;
         }

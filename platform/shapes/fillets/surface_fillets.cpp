@@ -373,7 +373,40 @@ bool goesOnAhead(const FaceSide& side, int face, const Foot& foot, const Vector&
     return side.neighbour(face, foot.onFace + step / along.length() * along, step / 2).has_value();
 }
 
-/// Ahead of its end a foot leaves its side. Else the ball has stopped for want of room, as where one bends more narrowly.
+/// Borders that lean more across the fillet's way run beside it rather than end it.
+constexpr double kMostLean = 2;
+
+/// The way from one foot to the other, as far as it runs along that side: it leads to below the fillet.
+Vector wayBelow(const BallContact& contact, int side) {
+    const Foot& foot = contact.feet[side];
+    const Vector chord = contact.feet[1 - side].at - foot.at;
+    return chord - dot(chord, foot.normal) * foot.normal;
+}
+
+/// What lies off the foot by a step along its side is there.
+bool isThere(const BallTask& task, const BallContact& contact, int side, const Vector& step) {
+    const Foot& foot = contact.feet[side];
+    const int face = contact.faces[side];
+    const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
+    const double uv[] = {contact.uv[side][0] + by[0], contact.uv[side][1] + by[1]};
+    Foot there;
+    return task.side(side).footAt(face, uv, there) &&
+           task.side(side).beyond(face, uv, there, contact.ahead) < 1e-7;
+}
+
+/// The border to which a foot has come lies beside its way, and the corner below the fillet goes on.
+bool leavesAside(const BallTask& task, const BallContact& contact, int side, const Vector& ahead) {
+    constexpr double kStep = 0.1;  // of the width: less than that may stay open
+    const auto isOnSide = [&](int which, double step) {
+        Vector into = wayBelow(contact, which);
+        return into.normalize() &&
+               isThere(task, contact, which, step * contact.width() * (into + kMostLean * ahead));
+    };
+    return !isOnSide(side, -kStep) && isOnSide(0, kStep) && isOnSide(1, kStep);
+}
+
+/// Ahead of its end a foot leaves its side. Else the ball has stopped for want of room, as where one bends more narrowly, or isn't wide
+/// enough.
 bool endsWithSide(const BallTask& task, const BallPath& path, bool atEnd) {
     const BallContact& contact = (atEnd ? path.stops.back() : path.stops.front()).contact;
     constexpr double kStep = 1e-3, kNothing = 1e-3;  // of the radius
@@ -386,7 +419,7 @@ bool endsWithSide(const BallTask& task, const BallPath& path, bool atEnd) {
         const double uv[] = {contact.uv[i][0] + by[0], contact.uv[i][1] + by[1]};
         if (task.side(i).beyond(face, uv, foot, contact.ahead) > 0 &&
             !goesOnAhead(task.side(i), face, foot, ahead, task.reach))
-            return true;
+            return !leavesAside(task, contact, i, ahead);
     }
     return false;
 }
@@ -399,27 +432,20 @@ std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options
 double leadOfBorder(const BallTask& task, const BallPath& path, int side, double way, bool atEnd) {
     BallContact contact;
     if (!path.contactAt(task, way, contact)) return 0;
-    const Foot &foot = contact.feet[side], &other = contact.feet[1 - side];
-    const Vector chord = other.at - foot.at, out = contact.ahead * (atEnd ? 1 : -1);
-    Vector into = chord - dot(chord, foot.normal) * foot.normal;
+    const Vector out = contact.ahead * (atEnd ? 1 : -1);
+    Vector into = wayBelow(contact, side);
     const double across = into.length();
     if (!into.normalize()) return 0;
-    constexpr double kStep = 0.02, kMostLean = 2;
-    const double step = kStep * chord.length();
-    const auto isOn = [&](double aside) {
-        const auto by = foot.along(step * into + aside * out);
-        const double uv[] = {contact.uv[side][0] + by[0], contact.uv[side][1] + by[1]};
-        Foot there;
-        return task.side(side).footAt(contact.faces[side], uv, there) &&
-               task.side(side).beyond(contact.faces[side], uv, there, contact.ahead) < 1e-7;
-    };
+    constexpr double kStep = 0.02;
+    const double width = contact.width(), step = kStep * width;
+    const auto isOn = [&](double aside) { return isThere(task, contact, side, step * into + aside * out); };
     double on = -kMostLean * step, off = kMostLean * step;
     if (!isOn(on) || isOn(off)) return 0;
     for (int i = 0; i < 40; ++i) {
         const double middle = (on + off) / 2;
         (isOn(middle) ? on : off) = middle;
     }
-    const double toCorner = chord.length2() / (2 * across);
+    const double toCorner = width * width / (2 * across);
     return on / step * toCorner * (atEnd ? 1 : -1);
 }
 
