@@ -63,4 +63,18 @@ TEST_F(BodiesSideBySide, TellWhereTheyComeIntoEachOther) {
     }
 }
 
+/// The wall of a post has gone within the block and below it, so that nothing tells what is meant with that.
+TEST_F(BodiesSideBySide, TellWhatIsOpenOnceNothingIsLeftToCut) {
+    const Box post{{20, 20, -10}, {40, 40, 50}}, other{{60, 20, -10}, {80, 40, 50}};
+    Dag_node *const block = draw(kBlock), *const first = draw(post), *const second = draw(other);
+    meet(second, block), cut(block, other), cut(second, kBlock);
+    meet(first, block), cut(block, post);
+    edit([&] { moveTo(first, {5, 0, 0}); });
+    EXPECT_EQ(statusOf(first), 0) << "users are still cutting";
+    undo();
+    cut(first, [](const Point& at) { return at[2] - kBlock.high[2]; });
+    edit([&] { moveTo(first, {5, 0, 0}); });
+    EXPECT_EQ(statusOf(first), Intersect::kLeftOpen);
+}
+
 }  // namespace

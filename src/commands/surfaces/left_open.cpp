@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "commands/drawn_curves.h"
 #include "commands/history.h"
 #include "commands/recording.h"
 #include "commands/surfaces/intersect.h"
@@ -159,9 +160,11 @@ void MO_look_at_what_is_left(const Intersect& command) {
     const std::vector<Intersect*> meetings = meetingsWith(command);
     const auto isGoingToRun = [](const Intersect* its) { return its->command()->isStale(); };
     if (std::ranges::any_of(meetings, isGoingToRun)) return;
-    // While users are still cutting, all of it is open.
+    // While users are still cutting, all of it is open. They are done once no line parts what is left, whichever sides have gone.
     const auto isCutAllAlong = [](const UncutFaces& body, const auto& drawn) {
-        return body.isInsideGone || body.formerOf(drawn).cutOff;
+        if (body.isInsideGone) return true;
+        const UncutFaces::Former former = body.formerOf(drawn);
+        return former.cutOff || (former.leftWhole.empty() && MO_are_trimmed_along(drawn));
     };
     const auto isCut = [&](const Intersect* its) {
         return isCutAllAlong(its->uncutFirst, its->onFirst) && isCutAllAlong(its->uncutTarget, its->onTarget);
