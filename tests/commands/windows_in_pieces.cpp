@@ -128,6 +128,7 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
         {"over the border", {{3, 1}, {4, 1}, {3.5, 1}, {1, 2}, {0, 1}, {1, 1}}},
         {"from the border", {{4, 1}, {3.7, 1}, {3, 1}, {2.5, 0}, {1, 1}}},
         {"from corner to corner", {{1, 1}, {4, 2}, {4, 0}, {3, 1}}},
+        {"from a joint", {{2.25, 1}, {2, 1}, {1.75, 1}, {2, 1}, {1, 1}, {2.25, 1}}},
     };
     for (const bool arePlates : {false, true})
         for (const bool areWalls : {false, true})
@@ -290,6 +291,32 @@ TEST_F(WindowsInPieces, LeaveTheNextPlateWhole) {
         moveAll(window, place);
         EXPECT_NEAR(area(), left, 1e-3) << "at " << place.first;
     }
+}
+
+/// No plate has enough of it to tell what it encloses, and each side may run either way.
+TEST_F(WindowsInPieces, MayBeginOverAJoint) {
+    constexpr double k = kHalf;
+    const Place corners[] = {{0, -k}, {k, 0}, {0, k}, {-k, 0}};
+    for (const bool areWalls : {false, true})
+        for (const unsigned reversed : {0, 3, 10, 12}) {
+            SCOPED_TRACE(testing::Message() << "walls " << areWalls << ", reversed " << reversed);
+            lay(true);
+            std::vector<Dag_node*> window;
+            for (unsigned i = 0; i < 4; ++i) {
+                Place from = corners[i], to = corners[(i + 1) % 4];
+                if (reversed >> i & 1) std::swap(from, to);
+                window.push_back(line({{from.first, from.second, 0}, {to.first, to.second, 0}}));
+            }
+            draw(window, {2, 1}, areWalls);
+            for (const size_t plate : {0, 1}) {
+                const std::pair<double, double> inside[] = {{plate ? 0.05 : 0.95, 0.5}};
+                ASSERT_TRUE(mo_trim_node_with_picks(squares[plate], TrimSide::Discard, inside));
+            }
+            for (const Place& place : {Place(2, 1), Place(1, 1), Place(0, 1), Place(2, 0), Place(3, 1)}) {
+                moveAll(window, place);
+                EXPECT_NEAR(area(), kWidth * kHeight - lostAt(place, Square) / 2, 1e-3) << place.first;
+            }
+        }
 }
 
 /// Then the wall has its other side behind it, on the plate that the window lies on.

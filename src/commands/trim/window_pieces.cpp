@@ -202,10 +202,12 @@ void joinWindow(Dag_node* surface, const MO_Curve_on_Surface* drawn) {
     std::set<uint32_t> stages;
     bool isUsers = false;
     for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next) {
-        if (std::ranges::find(pieces, its) == pieces.end() || DAG_is_curve_waiting(its)) continue;
+        if (std::ranges::find(pieces, its) == pieces.end() || DAG_is_curve_waiting(its) ||
+            DAG_stays_curve_behind(its))
+            continue;
         if (MO_cos_is_trim_boundary(its))
             stages.insert(its->trimStage), isUsers |= MO_is_users_cut(its);
-        else if (!DAG_stays_curve_behind(its))
+        else
             open.push_back(its);
     }
     if (stages.size() != 1 || !isUsers || open.empty()) return;

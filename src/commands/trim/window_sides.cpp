@@ -6,10 +6,12 @@
 #include <set>
 #include <utility>
 
+#include "base/in_order.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/references.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/windows_in_space.h"
@@ -120,18 +122,19 @@ bool areNewWalls(const WindowPieces& all, const MC_Chain& chain) {
     });
 }
 
-/// Who draws on all plates of a group knows what lies on the next one.
-bool isDrawnOnPlates(const MO_Curve_on_Surface* curve) {
-    const MO_Command* const drawer = MO_cos_drawer(curve);
-    for (const MO_CmdReference* its = drawer ? drawer->constructors : nullptr; its; its = its->next)
-        if (its->node == curve->surfaceNode && !its->isPart) return false;
-    return true;
+/// A single surface has drawn it on another one: bodies see to their faces themselves.
+bool isOfSheet(const MO_Curve_on_Surface* curve) {
+    if (!mayBeSheet(curve)) return false;
+    const Dag_node* const wall = static_cast<const Intersect&>(*MO_cos_drawer(curve)->object).first;
+    return wall != curve->surfaceNode && DAG_get_zq_surface(wall);
 }
 
-/// Nobody has cut anything along it yet, and nothing on its surface tells what it encloses.
+/// Nobody has cut anything along it yet, and nothing on its surface tells what it encloses. What is mapped lies elsewhere than its source.
 bool isToBeTold(const MO_Curve_on_Surface* curve) {
-    return !isDrawnOnPlates(curve) && MO_cos_inside(curve) == CosInside::Unknown &&
-           !(curve->flags & COS_WINDOW_PIECE) && !MO_cos_is_trim_boundary(curve);
+    if (curve->flags & COS_WINDOW_PIECE || MO_cos_is_trim_boundary(curve)) return false;
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const bool isThrown = drawer && drawer->row.number == Project::kNumber;
+    return isOfSheet(curve) || (isThrown && MO_cos_inside(curve) == CosInside::Unknown);
 }
 
 /// It lies where its command would draw it now.
@@ -219,9 +222,11 @@ void MO_tell_bay(const WindowPieces& all, const EndsOnSurface& onSurface) {
     }
 }
 
-void MO_tell_as_in_space(const std::vector<const MO_Curve_on_Surface*>& open) {
+void MO_tell_as_in_space(std::vector<const MO_Curve_on_Surface*> open) {
     std::set<const MO_Curve_on_Surface*> known;
-    for (const MO_Curve_on_Surface* piece : open) {
+    std::vector<RingPiece> all, toBeTold;  // at first, as commands that turn a wall are no longer up to date
+    for (size_t i = 0; i < open.size(); ++i) {
+        const MO_Curve_on_Surface* const piece = open[i];
         if (known.contains(piece) || !(MO_may_turn_piece(piece) || isToBeTold(piece))) continue;
         const std::vector<RingPiece> sides = MO_sides_in_space(piece);
         const bool isAnyToBeTold = std::ranges::any_of(sides, isToBeTold, &RingPiece::curve);
@@ -229,15 +234,25 @@ void MO_tell_as_in_space(const std::vector<const MO_Curve_on_Surface*>& open) {
             isAnyToBeTold && std::ranges::all_of(sides, [](const RingPiece& its) {
                 return isDrawnSo(its.curve) && its.inside != CosInside::Unknown && !hasLooseEnd(its.curve);
             });
-        for (const auto& [curve, inside] : sides) {
-            known.insert(curve);
-            if (isWhole && isToBeTold(curve)) notePiece(curve, inside);
-            const bool isTurned = isDrawnSo(curve) && MO_may_turn_piece(curve) && !mayBeSheet(curve) &&
-                                  turnPiece(curve, inside);
-            if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
-            if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
-                trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
+        for (const RingPiece& its : sides) {
+            known.insert(its.curve);
+            if (isWhole && isToBeTold(its.curve)) toBeTold.push_back(its);
+            if (isDrawnSo(its.curve)) all.push_back(its);
         }
+        if (sides.empty()) continue;
+        known.insert(piece);
+        // The last side may have closed it for other plates, too.
+        for (const MO_Curve_on_Surface* other : MO_pieces_of_window(piece))
+            if (other->surfaceNode != piece->surfaceNode && !DAG_is_curve_waiting(other) &&
+                !DAG_stays_curve_behind(other) && !known.contains(other))
+                open.push_back(other);
+    }
+    for (const auto& [curve, inside] : toBeTold) notePiece(curve, inside);
+    for (const auto& [curve, inside] : all) {
+        const bool isTurned = MO_may_turn_piece(curve) && !mayBeSheet(curve) && turnPiece(curve, inside);
+        if (!isTurned || !MO_cos_is_trim_boundary(curve)) continue;
+        if (MO_Command* const trim = MO_trim_cmd_find(curve->surfaceNode))
+            trim->touch(), trim->graph().wake(*trim);  // an earlier stage may be cut along it
     }
 }
 
@@ -255,4 +270,25 @@ void MO_close_windows_beside(const MO_Command& drawer) {
         if (const auto open = std::ranges::find_if(all, isOpen); open != all.end())
             MO_tell_as_in_space({open->curve});
     }
+}
+
+void MO_tell_before_cut(const Dag_node* surface) {
+    std::vector<const MO_Curve_on_Surface*> open;
+    SetInOrder<const MO_Command*> drawers;
+    const auto addOpenOn = [&](const Dag_node* plate) {
+        if (!DAG_get_zq_surface(plate) || !DAG_get_curves_on_surface(plate)) return;
+        for (const WindowPiece& piece :
+             MO_window_pieces_on(plate, EndsOnSurface(*DAG_get_zq_surface(plate)))) {
+            if (isToBeTold(piece.curve)) open.push_back(piece.curve);
+            if (plate == surface && MO_is_of_wall(piece.curve)) drawers.insert(MO_cos_drawer(piece.curve));
+        }
+    };
+    addOpenOn(surface);
+    // On all plates, as the first cut lets the commands run again.
+    SetInOrder<const Dag_node*> plates;
+    for (const MO_Command* drawer : drawers)
+        for (const MO_CmdReference* its = drawer->constructors; its; its = its->next)
+            if (its->node && its->isPart && its->node != surface) plates.insert(its->node);
+    for (const Dag_node* plate : plates) addOpenOn(plate);
+    MO_tell_as_in_space(std::move(open));
 }

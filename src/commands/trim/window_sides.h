@@ -31,6 +31,8 @@ void MO_tell_ring(const WindowPieces& ring, bool areSomeTurned);
 /// What lies over a border encloses the bay that it turns round, as one curve does. New walls also do where they make a corner.
 void MO_tell_bay(const WindowPieces& all, const EndsOnSurface& onSurface);
 /// These may lie over the border, where the surface has too little of their window to tell what it encloses, or on one that closes.
-void MO_tell_as_in_space(const std::vector<const MO_Curve_on_Surface*>& open);
+void MO_tell_as_in_space(std::vector<const MO_Curve_on_Surface*> open);
 /// The command has found nowhere to draw anything, and may be the last side of a window that lies over the border.
 void MO_close_windows_beside(const MO_Command& drawer);
+/// Somebody is about to pick something there. Sheets that close a ring by now part no plates: they are walls of a window.
+void MO_tell_before_cut(const Dag_node* surface);

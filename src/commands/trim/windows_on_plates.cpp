@@ -24,14 +24,15 @@
 
 namespace {
 
-/// Patchworks are trimmed as one, and see to that themselves. What touches a border from the next plate encloses nothing there.
-bool isOnPlate(const DrawnWindow& its) {
-    return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
-           !MO_runs_along_border(its.curve);
-}
-
 bool isCut(const DrawnWindow& its) {
     return MO_cos_is_trim_boundary(its.curve);
+}
+
+/// Patchworks are trimmed as one, and see to that themselves. What touches a border from the next plate encloses nothing there, while a
+/// window may have been cut out along its own side on that border.
+bool isOnPlate(const DrawnWindow& its) {
+    return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
+           (isCut(its) || !MO_runs_along_border(its.curve));
 }
 
 /// There may be thousands of windows: who needs it asks later whether the stage was picked beside this one.

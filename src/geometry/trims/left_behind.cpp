@@ -4,11 +4,14 @@
 #include <unordered_set>
 #include <vector>
 
+#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/references.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/trim_records.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -43,6 +46,48 @@ class WholeWindow {
             }
         if (MO_cos_is_trim_boundary(piece) && piece->trimStage < trims->stages.size())
             addThoseItJoined(piece, trims->stages[piece->trimStage]->picks);
+        if (piece->flags & COS_WINDOW_PIECE) addOverJoints(piece, ends, its.drawer);
+    }
+    /// Where it was cut out up to the border of its plate, and another one from there on. None where several windows end there.
+    void addOverJoints(const MO_Curve_on_Surface* piece, const EndsOnSurface& ends,
+                       const MO_Command* drawer) {
+        std::vector<qxLinear::Point> joints;
+        forEachEdgeAsPicked(piece->surfaceNode, [&](const trim_selector::Edge& edge) {
+            if (edge.curve != piece) return;
+            for (const nurbs::UvPoint& end : {edge.course.start, edge.course.end})
+                if (ends.isOnBorder(end)) joints.push_back(inWorld(piece->surfaceNode, end));
+        });
+        for (const qxLinear::Point& joint : joints) {
+            if (endingAt(joint, piece->surfaceNode).size() > 1) continue;
+            std::unordered_set<const MO_Curve_on_Surface*> beyond;
+            for (const MO_CmdReference* its = drawer ? drawer->constructors : nullptr; its; its = its->next)
+                if (its->node && its->isPart && its->node != piece->surfaceNode)
+                    beyond.merge(endingAt(joint, its->node));
+            if (beyond.size() == 1) add(*beyond.begin());
+        }
+    }
+    static std::unordered_set<const MO_Curve_on_Surface*> endingAt(const qxLinear::Point& place,
+                                                                   const Dag_node* plate) {
+        std::unordered_set<const MO_Curve_on_Surface*> ending;
+        forEachEdgeAsPicked(plate, [&](const trim_selector::Edge& edge) {
+            if (distance(place, inWorld(plate, edge.course.start)) <= get_cos_gap() ||
+                distance(place, inWorld(plate, edge.course.end)) <= get_cos_gap())
+                ending.insert(edge.curve);
+        });
+        return ending;
+    }
+    template <class Visit>
+    static void forEachEdgeAsPicked(const Dag_node* plate, Visit visit) {
+        const Trim_info* const trims = DAG_get_trim_face(plate);
+        if (!trims || !DAG_get_zq_surface(plate)) return;
+        for (const auto& stage : trims->stages)
+            for (const trim_selector& pick : stage->picks)
+                for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
+                    if (!edge.ranges.empty()) visit(edge);
+    }
+    static qxLinear::Point inWorld(const Dag_node* plate, const nurbs::UvPoint& uv) {
+        return nurbs::pointAt(*DAG_get_zq_surface(plate), uv[0], uv[1]) *
+               DagNodeInstance(const_cast<Dag_node*>(plate)).worldMatrix();
     }
     /// It came from beyond the border once the others had been picked, and no pick may have seen it beside them.
     void addThoseItJoined(const MO_Curve_on_Surface* piece, const std::vector<trim_selector>& picks) {

@@ -10,6 +10,7 @@
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/handed_trims.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trim/window_sides.h"
 #include "events/events.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawn_together.h"
@@ -381,6 +382,7 @@ bool reportNoRegions() {
 
 bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) {
     if (!canTrim(surface, points)) return false;
+    MO_tell_before_cut(surface);
     const TrimWish wish{side, {points.begin(), points.end()}};
     const auto isCut = [&] {
         MO_record_trim_selectors_from_faces(surface);
