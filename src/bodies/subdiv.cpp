@@ -1,11 +1,11 @@
 #include "bodies/subdiv.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 #include "application/application.h"
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "base/linear/matrix.h"
 #include "bodies/limit_surface.h"
 #include "bodies/subdiv_edits.h"
@@ -140,7 +140,7 @@ bool Subdiv::update() {
 // ---- Life
 
 namespace {
-std::unordered_set<Subdiv*> allBodies;
+SetInOrder<Subdiv*> allBodies;
 }
 
 Subdiv::Subdiv() : m_limit(std::make_unique<SubdivLimitSurface>(*this)) {

@@ -1,5 +1,4 @@
 // What commands do when things come and go, change their groups, are shown or hidden.
-#include "base/in_order.h"
 #include "commands/reactions.h"
 
 #include <memory>
@@ -7,6 +6,7 @@
 
 #include "application/application.h"
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "commands/history.h"
 #include "commands/playback.h"
 #include "commands/recording.h"

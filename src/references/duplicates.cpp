@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <memory>
 #include <ranges>
 #include <string>
 #include <unordered_map>

@@ -39,7 +39,7 @@ void announce(const std::vector<Dag_node*>& nodes) {
 /// Whose look has changed.
 struct Changed {
     std::vector<Dag_node*> nodes;
-    std::set<qxDMD::RefFile*> references;
+    SetInOrder<qxDMD::RefFile*> references;
 
     void add(const AR_ObjectInfo& object) {
         if (object.node && m_known.insert(object.node).second) nodes.push_back(object.node);

@@ -7,7 +7,6 @@
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
-#include "nurbs/curves/curves.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 

@@ -13,7 +13,6 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/bounded_faces.h"

@@ -11,7 +11,6 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
-#include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "animation/clusters/changes.h"
+#include "base/in_order.h"
 #include "events/events.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"
@@ -160,7 +161,7 @@ void copyFramesAndPercentages(const Dag_node* from, Dag_node* to, const Twins& t
         if (Cl_Cluster* twin = twins.of(frame.cluster)) frames.push_back({to, twin, frame.matrix});
     cl::setFrames(std::move(frames));
 
-    std::unordered_map<Cl_Cluster*, std::pair<std::vector<cl::Vertex>, std::vector<double>>> percentages;
+    MapInOrder<Cl_Cluster*, std::pair<std::vector<cl::Vertex>, std::vector<double>>> percentages;
     for (const auto& [original, copy] : pairsOf(from, to)) {
         const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
         if (!percent || !percent->isMoved()) continue;

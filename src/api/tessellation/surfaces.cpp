@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <map>
 #include <vector>
 
 #include "api/core/guards.h"
+#include "base/in_order.h"
 #include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
 #include "nurbs/triangles/bending.h"
@@ -109,7 +109,7 @@ struct VoSurfaceTessellator::Items {
         Dag_node* node;
         std::unique_ptr<VoTessellation> result;
     };
-    std::map<const VoObject*, Item> items;
+    MapInOrder<const VoObject*, Item> items;
 };
 
 VoSurfaceTessellator::VoSurfaceTessellator() : m_items(std::make_unique<Items>()) {}
@@ -158,7 +158,7 @@ VoTessParams& VoSurfaceTessellator::params() {
     return m_params;
 }
 VoStatusCode VoSurfaceTessellator::reset() {
-    m_items->items.clear();
+    m_items->items = {};
     return kSuccess;
 }
 

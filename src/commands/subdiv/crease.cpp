@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <numbers>
 #include <optional>
 #include <unordered_set>
 
 #include "application/undo.h"
+#include "base/in_order.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
@@ -162,7 +162,7 @@ bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
         if (hasMoved) e = ~e;
         return now;
     };
-    std::map<Dag_node*, std::vector<int32_t>> lost;
+    MapInOrder<Dag_node*, std::vector<int32_t>> lost;
     for (int32_t& e : shaped)
         if (const auto now = renumber(e)) lost[now->body].push_back(now->number);
     for (int32_t& e : known) renumber(e);

@@ -1,6 +1,5 @@
 #include "commands/surfaces/parted_copies.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -274,7 +273,7 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
     // With their patches, and not because the curves have moved on.
     bool haveSidesGone = known == PiecesKnownBy::Sides;
     if (known == PiecesKnownBy::Sides) {
-        for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
+        for (Dag_node* patch : whole->getPatchNodes())
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
                 for (const trim_selector& pick : own->picks) pieces.paint(patch, pick), haveSidesGone = false;
         paintWhereRingsHaveGone(pieces, *whole, trims.stages[stage - 1], curves);

@@ -1,7 +1,6 @@
 #include "commands/trim/trim_patchwork.h"
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <unordered_map>
 #include <unordered_set>

@@ -141,7 +141,7 @@ std::vector<Window> windowsAmong(const WindowPieces& all, const EndsOnSurface& e
     return windows;
 }
 
-/// WindowPieces of user's trims that are sides of other windows as well. These are whole without the rest of this one.
+/// Pieces of users' trims that are sides of other windows as well. These are whole without the rest of this one.
 std::set<const MO_Curve_on_Surface*> sharedSides(const Dag_node* surface, const WindowPieces& window,
                                                  const EndsOnSurface& ends) {
     std::set<uint32_t> stages;

@@ -1,6 +1,6 @@
 // Every kind of entity that files hold: its number, the label it has without a name of its own, and its parameters in their
 // order. One list serves both ways: `parameters` hands each field to a writer, which prints it, or to a reader, which fills it
-// in (parameter_reader.h).
+// in (`reading/parameters.h`).
 //
 //     io(a, b, c)           single values
 //     io.many(field, n)     as many numbers or references

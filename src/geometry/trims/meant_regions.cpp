@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "geometry/trims/selectors.h"
-#include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
 bool hasLeftGround(const trim_selector& pick) {

@@ -1,7 +1,6 @@
 #include "geometry/trims/picked_sides.h"
 
 #include <algorithm>
-#include <iterator>
 #include <map>
 #include <utility>
 
