@@ -11,6 +11,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/former_results.h"
+#include "commands/lines_in_space.h"
 #include "commands/moved_results.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
@@ -303,8 +304,15 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves,
                           const char* name) {
-    return showEach(outputs, std::move(curves),
-                    [&](auto& output, auto curve) { return show(output, curve.release(), name); });
+    if (curves.empty()) return false;
+    const ReadersOfLines readers(outputs);
+    keepPlaces(*command(), curves, outputs);
+    readers.keepTo(curves.size(), outputs);
+    keepMade(curves.size(), outputs);
+    bool areShown = true;
+    for (size_t i = 0; i < curves.size(); ++i) areShown &= show(outputs[i], curves[i].release(), name);
+    readers.goOnAlong(outputs);
+    return areShown;
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
                           const char* name) {

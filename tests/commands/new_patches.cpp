@@ -9,9 +9,11 @@
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/lost_inputs.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/surface_lines.h"
+#include "commands/surfaces/tube_surface.h"
 #include "commands/surfaces/variable_offset.h"
 #include "commands/trim/trim_patchwork.h"
 #include "nurbs/curves/conics.h"
@@ -240,6 +242,43 @@ TEST_F(NewPatches, HaveTheFlangeOfAWindowThatGoesFar) {
         });
         expectRoll(1.5 + x, 1.5 + y);
         EXPECT_EQ(flange.command()->status, 0);
+    }
+}
+
+/// A line that is thrown onto them comes in a curve in space for each. Whoever goes along all of it does so in however many pieces.
+TEST_F(NewPatches, HaveThePipeAlongALine) {
+    Dag_node* const seam = line({{0.25, 1.5, 5}, {2.75, 1.5, 5}});
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(seam)}, thrown->surface = body->dagNode(), thrown->isInSpace = true;
+    const Project& pieces = install(std::move(thrown));
+    constexpr double kRadius = 0.05;
+    auto made = std::make_unique<TubeSurface>();
+    for (const auto& piece : pieces.curvesInSpace) made->rail.emplace_back(on(piece));
+    made->radius.add(0, kRadius);
+    const TubeSurface& pipe = install(std::move(made));
+    std::vector<double> lengths;
+    const auto expectLength = [&](double length, const char* when) {
+        EXPECT_NEAR(areaOf({pipe.surface}) / (2 * M_PI * kRadius), length, 1e-3) << when;
+        EXPECT_EQ(MO_status_with_inputs(*pipe.command()), 0) << when;
+        lengths.push_back(length);
+    };
+    const auto moveSeam = [&](double x) {
+        edit([&] {
+            DAG_transform_set(seam, {.translation = {x, 0, 0}});
+            MSG_send_dag_modified(seam);
+            MSG_send_update();
+        });
+    };
+    expectLength(2.5, "drawn");
+    editCage([](Subdiv::Cage& cage) { cages::cutRow(cage, {1, 6, 11, 16}, {2, 7, 12, 17}); });
+    expectLength(2.5, "a row cut in");
+    for (const auto& [x, length] : {std::pair(1., 2.5), {3., 0.75}, {-2., 0.75}, {0., 2.5}}) {
+        moveSeam(x);
+        expectLength(length, "moved");
+    }
+    for (size_t i = lengths.size() - 1; i-- > 0;) {
+        undo();
+        EXPECT_NEAR(areaOf({pipe.surface}) / (2 * M_PI * kRadius), lengths[i], 1e-3) << i;
     }
 }
 
