@@ -15,6 +15,7 @@
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/windows_in_space.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/evaluate/evaluate.h"
