@@ -146,6 +146,30 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereABoreThroughThinWallsEnds) {
     }
 }
 
+/// The lines of a tray and a recess on the sheet that halves them close no window which leaves that together with the sheet.
+TEST_F(BodiesOnAGrid, AreWholeOnceASheetHasLeftThem) {
+    const Box block{{0, 0, 0}, {80, 60, 20}}, hollow{{5, 5, 5}, {75, 55, 25}},
+        recess{{65, -5, 5}, {85, 65, 30}};
+    Shape all = in(block);
+    Dag_node* whole = draw(block);
+    for (const Box& tool : {hollow, recess}) whole = goOn(whole, all, Op::CutOut, draw(tool), in(tool));
+    const std::vector<Dag_node*> ofAll = faces;
+    Dag_node* const sheet = drawSheet(1, 55, false);
+    meetSheet(whole, sheet, false, 1);  // in a face it tells nothing yet
+    const auto beyond = [](double y) { return [=](const Point& at) { return at[1] > y; }; };
+    const Shape left = made(all, Op::CutOut, beyond(55));
+    cutTo(left, all, ofAll), cutTo(left, beyond(55), {sheet}, all);
+    MSG_send_update();
+    Dag_node* const group = make("halved");
+    for (Dag_node* const each : {whole, sheet}) DAG_group_general(group, each, true, true);
+    MSG_send_update();
+    for (const double y : {65., 50., 55.}) {
+        SCOPED_TRACE(y);
+        edit([&] { moveTo(sheet, {0, y - 55, 0}); });
+        expectShape(made(all, Op::CutOut, beyond(y)));
+    }
+}
+
 /// A post in the corner of a tray touches the sheet exactly where it ends on the wall, which goes on from there. Then both are moved.
 TEST_F(BodiesOnAGrid, AreHalvedWhereAPostComesOutOfAWall) {
     const Box block{{0, 0, 0}, {100, 60, 30}}, hollow{{10, 10, 10}, {90, 50, 35}};

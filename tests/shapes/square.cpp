@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "drawn_curves.h"
@@ -182,6 +183,57 @@ TEST_F(Squares, LeadFromArcToArc) {
             const double half = std::lerp(15, 40, at[0] / 60);
             const double off = at[1] < half ? at[2] - 20 : at[2] < 16 ? at[1] - (half + 4) : 0;
             EXPECT_NEAR(off, 0, 2e-3) << at[0] << ' ' << at[1] << ' ' << at[2];
+        }
+}
+
+/// Whole faces of balls and rings are built from four arcs, as are bonnets. They are exact, and have no more control points than their sides.
+TEST_F(Squares, AreWhatArcsEnclose) {
+    constexpr double kBall = 100, kAxis = 50, kRing = 10, kBonnet = 200;
+    const auto round = [](double axis, double radius, double along, double up) {
+        const double out = axis + radius * std::cos(up);
+        return Point(out * std::cos(along), out * std::sin(along), radius * std::sin(up));
+    };
+    const auto bonnet = [](double x, double y) {
+        return Point(x, y, std::sqrt(kBonnet * kBonnet - x * x) + std::sqrt(kBonnet * kBonnet - y * y));
+    };
+    const struct {
+        const char* name;
+        double from[2], to[2];
+        std::function<Point(double, double)> at;
+        std::function<double(const Point&)> off;
+    } faces[] = {{"ball",
+                  {0, -0.4},
+                  {0.8, 0.4},
+                  [&](double u, double v) { return round(0, kBall, u, v); },
+                  [](const Point& p) { return std::hypot(p[0], p[1], p[2]) - kBall; }},
+                 {"ring",
+                  {0, 0},
+                  {M_PI / 2, M_PI / 2},
+                  [&](double u, double v) { return round(kAxis, kRing, u, v); },
+                  [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - kAxis, p[2]) - kRing; }},
+                 {"bonnet", {-70, -50}, {70, 50}, bonnet, [&](const Point& p) {
+                      return p[2] - bonnet(p[0], p[1])[2];
+                  }}};
+    for (const auto& [name, from, to, at, off] : faces)
+        for (const int first : {0, 1}) {
+            SCOPED_TRACE(name);
+            const double u = (from[0] + to[0]) / 2, v = (from[1] + to[1]) / 2;
+            Spline sides[] = {
+                Spline(shapes_test::arc(at(from[0], from[1]), at(u, from[1]), at(to[0], from[1]))),
+                Spline(shapes_test::arc(at(to[0], from[1]), at(to[0], v), at(to[0], to[1]))),
+                Spline(shapes_test::arc(at(to[0], to[1]), at(u, to[1]), at(from[0], to[1]))),
+                Spline(shapes_test::arc(at(from[0], to[1]), at(from[0], v), at(from[0], from[1])))};
+            for (int i = 0; i < 4; ++i) m_curves[i] = std::move(sides[(i + first) % 4]);
+            const CornerPatch patch = make({});
+            const zq_surface& s = *patch.surface;
+            EXPECT_EQ(s.u.cvCount() * s.v.cvCount(), 9);
+            for (int i = 0; i <= 10; ++i)
+                for (int j = 0; j <= 10; ++j) {
+                    Point place;
+                    zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 10.),
+                                  std::lerp(s.v.start(), s.v.end(), j / 10.), &s, place.data());
+                    EXPECT_NEAR(off(place), 0, 1e-6);
+                }
         }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "nurbs/curves/curves.h"
@@ -163,8 +164,115 @@ Spline blendFor(double halfway) {
     return blend;
 }
 
+/// Where each control point counts.
+std::vector<double> placesOf(const zq_surface::Direction& way) {
+    std::vector<double> places;
+    for (int i = 0; i < way.cvCount(); ++i)
+        places.push_back(std::accumulate(&way.knots[i], &way.knots[i] + way.degree, 0.) / way.degree);
+    return places;
+}
+std::vector<double> sharesOf(const zq_surface::Direction& way) {
+    std::vector<double> shares = placesOf(way);
+    for (double& t : shares) t = (t - way.start()) / (way.end() - way.start());
+    return shares;
+}
+
+/// Control points without their weights, along u or v.
+class Lines {
+ public:
+    Lines(const zq_surface& s, bool inV)
+        : m_surface(s),
+          m_inV(inV),
+          m_along(sharesOf(inV ? s.v : s.u)),
+          m_across(sharesOf(inV ? s.u : s.v)),
+          m_lengths{chord(0).length(), chord(lastLine()).length()} {
+        for (const int k : {0, 1})
+            for (int i = 0; i <= last(); ++i)
+                m_keepForm &= bulge(i, k * lastLine()).length() <= kRoundest * m_lengths[k] + ZQ_tol_dist10;
+    }
+    /// Lines between the first and the last one bend as these do, and keep their form where they are longer or shorter.
+    Point between(int i, int line) const {
+        const auto [first, second] = bulgesAt(i, line);
+        return straight(i, line) + first + shareOf(line) * (second - first);
+    }
+    /// How much the first and the last one contradict each other.
+    double unlike() const {
+        double most = 0;
+        for (int line = 1; line < lastLine(); ++line)
+            for (int i = 1; i < last(); ++i) {
+                const auto [first, second] = bulgesAt(i, line);
+                most = std::max(most, (second - first).length());
+            }
+        return most;
+    }
+
+ private:
+    static constexpr double kRoundest = 2;  ///< of its length: rounder ones nearly close
+
+    int last() const { return static_cast<int>(m_along.size()) - 1; }
+    int lastLine() const { return static_cast<int>(m_across.size()) - 1; }
+    Point at(int i, int line) const {
+        const double* const cv = m_inV ? m_surface.cv(line, i) : m_surface.cv(i, line);
+        const double weight = m_surface.weightOf(cv);
+        return {cv[0] / weight, cv[1] / weight, cv[2] / weight};
+    }
+    Vector chord(int line) const { return at(last(), line) - at(0, line); }
+    Point straight(int i, int line) const { return at(0, line) + m_along[i] * chord(line); }
+    Vector bulge(int i, int line) const { return at(i, line) - straight(i, line); }
+    bool isPoint(int k) const { return m_lengths[k] <= ZQ_tol_dist10; }
+    /// Points tell nothing of lines beside them.
+    double shareOf(int line) const { return isPoint(0) ? 1 : isPoint(1) ? 0 : m_across[line]; }
+    std::pair<Vector, Vector> bulgesAt(int i, int line) const {
+        Vector bulges[2];
+        for (const int k : {0, 1}) {
+            const int from = isPoint(k) ? 1 - k : k;
+            const double grows = m_keepForm && !isPoint(from) ? chord(line).length() / m_lengths[from] : 1;
+            bulges[k] = grows * bulge(i, from * lastLine());
+        }
+        return {bulges[0], bulges[1]};
+    }
+
+    const zq_surface& m_surface;
+    bool m_inV;
+    std::vector<double> m_along, m_across;
+    double m_lengths[2];
+    bool m_keepForm = true;
+};
+
+bool hasWeights(const zq_surface& s) {
+    for (int j = 0; j < s.v.cvCount(); ++j)
+        for (int i = 0; i < s.u.cvCount(); ++i)
+            if (std::abs(s.weight(i, j) / s.weight(0, 0) - 1) > ZQ_tol_knot) return true;
+    return false;
+}
+
+/// Weights of a side would draw those beside it out of their place. So the inside gets the weights of both, and lies between its sides by
+/// itself: what arcs enclose that go round an axis goes round it as well.
+void layInside(zq_surface& s) {
+    const Lines lines[] = {Lines(s, false), Lines(s, true)};
+    const double unlike = lines[0].unlike(), both = unlike + lines[1].unlike(),
+                 share = both > ZQ_tol_dist10 ? unlike / both : 0.5;
+    const std::vector<double> u = sharesOf(s.u), v = sharesOf(s.v);
+    const int columns = s.u.cvCount(), rows = s.v.cvCount();
+    const auto betweenRows = [&](int i, int j) {
+        return std::lerp(s.weight(i, 0), s.weight(i, rows - 1), v[j]);
+    };
+    for (int j = 1; j + 1 < rows; ++j)
+        for (int i = 1; i + 1 < columns; ++i) {
+            const Point alongU = lines[0].between(i, j), alongV = lines[1].between(j, i),
+                        place = alongU + share * (alongV - alongU);
+            const double betweenColumns = std::lerp(s.weight(0, j), s.weight(columns - 1, j), u[i]),
+                         corners = std::lerp(betweenRows(0, j), betweenRows(columns - 1, j), u[i]),
+                         weight = betweenRows(i, j) * betweenColumns / corners;
+            double* const cv = s.cv(i, j);
+            for (int c = 0; c < 3; ++c) cv[c] = weight * place[c];
+            cv[3] = weight;
+        }
+    zq_boxdel(&s);
+}
+
 Surface between(const zq_spline* const sides[4], const SquareShape& shape) {
-    Surface even(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    Surface even = MS_surface_between(sides);
     if (!even || shape.halfway == SquareShape().halfway) return even;
     Spline edges[4];
     for (int i = 0; i < 4; ++i) edges[i].reset(zq_bs_srf_e(even.get(), i));
@@ -174,21 +282,10 @@ Surface between(const zq_spline* const sides[4], const SquareShape& shape) {
     return uneven ? std::move(uneven) : std::move(even);
 }
 
-/// Where each control point counts.
-std::vector<double> placesOf(const zq_surface::Direction& way) {
-    std::vector<double> places;
-    for (int i = 0; i < way.cvCount(); ++i)
-        places.push_back(std::accumulate(&way.knots[i], &way.knots[i] + way.degree, 0.) / way.degree);
-    return places;
-}
-
 /// How much of a change counts at each control point: it fades out towards both ends, wherever the knots lie.
 std::vector<double> fading(const zq_surface::Direction& way) {
-    std::vector<double> shares = placesOf(way);
-    for (double& t : shares) {
-        t = (t - way.start()) / (way.end() - way.start());
-        t = 4 * t * (1 - t);
-    }
+    std::vector<double> shares = sharesOf(way);
+    for (double& t : shares) t = 4 * t * (1 - t);
     return shares;
 }
 
@@ -308,19 +405,10 @@ CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTas
 
 }  // namespace
 
-void MS_drop_weights(std::span<const zq_spline*> sides, std::vector<Spline>& made, double tolerance) {
-    const std::vector<const zq_spline*> drawn(sides.begin(), sides.end());
-    const size_t count = drawn.size();
-    const auto isStraight = [](const zq_spline* side) {
-        return !side || MC_is_line(*side, side->start(), side->end());
-    };
-    for (size_t i = 0; i < count; ++i) {
-        if (!drawn[i] || drawn[i]->rational <= 0) continue;
-        if (isStraight(drawn[(i + 1) % count]) && isStraight(drawn[(i + count - 1) % count])) continue;
-        Spline plain(zq_bs_copy(drawn[i]));
-        if (MO_make_curve_nonrational(plain.get(), tolerance))
-            sides[i] = made.emplace_back(std::move(plain)).get();
-    }
+Surface MS_surface_between(const zq_spline* const sides[4]) {
+    Surface made(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    if (made && hasWeights(*made)) layInside(*made);
+    return made;
 }
 
 bool MS_square_folds(const zq_surface& patch) {
@@ -333,7 +421,6 @@ CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, c
     std::copy_n(sides, 4, curves);
     std::vector<Spline> made;
     pairBends(curves, made, task);
-    MS_drop_weights(curves, made, 0.1 * task.tolerances.gap);
     makeAlike(curves, made, task, shape);
     Surface start = between(curves, shape);
     CornerPatch patch = MS_fit_corner_patch(start.get(), task);

@@ -1,8 +1,6 @@
 // A surface between four sides, and how it goes from one to the other.
 #pragma once
 #include <array>
-#include <span>
-#include <vector>
 
 #include "shapes/joints/corner_patch.h"
 
@@ -18,11 +16,8 @@ struct SquareShape {
     std::array<double, 2> weights = {1, 1};        ///< how much lines along u count there, and those along v
 };
 
-/// Sides in their order round a face, three or four of them. Weights of one change how far those beside it reach into the face, unless these
-/// are straight: it gets none then, within the tolerance.
-void MS_drop_weights(std::span<const zq_spline*> sides, std::vector<ZqOwned<zq_spline>>& made,
-                     double tolerance);
-
+/// What lies evenly between them, in the fewest spans. Null where they don't close.
+ZqOwned<zq_surface> MS_surface_between(const zq_spline* const sides[4]);
 /// Sides have the numbers of a patch's edges. Each runs in any direction; one may be null, for a point.
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, const SquareShape& shape = {});
 bool MS_square_folds(const zq_surface& patch);

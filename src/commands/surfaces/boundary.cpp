@@ -52,7 +52,7 @@ void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const z
         std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
         const auto calm = std::ranges::find_if(corners, [&](int corner) {
             const std::vector<const zq_spline*> its = inOrder(sides, (corner + 1) % 3);
-            const ZqOwned<zq_surface> made(zq_srf_4bs(its[0], its[1], its[2], nullptr));
+            const ZqOwned<zq_surface> made = MS_surface_between(its.data());
             return made && !MS_square_folds(*made);
         });
         second = ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
@@ -74,15 +74,13 @@ int Boundary::run() {
         if (ZqOwned<zq_spline> steady = MC_steady_curve(*side, get_cfit_tolerance()))
             side = moving.emplace_back(std::move(steady)).get();
     }
-    constexpr double kShare = 0.1;
-    MS_drop_weights(sides, moving, kShare * kCloseJoint.gap);
     size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {
         if (across < 0) findAcross(chain, sides);
         second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
     }
     sides = inOrder(std::move(sides), second);
-    ZqOwned<zq_surface> made(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    ZqOwned<zq_surface> made = MS_surface_between(sides.data());
     const bool isFolded = made && MS_square_folds(*made);
     // Corners and joints may still lie beside others than in a square.
     if (made && !isFolded)

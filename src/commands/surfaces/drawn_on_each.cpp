@@ -389,8 +389,10 @@ bool DrawingOnEach::run(CurvesByNode curves) {
             MO_let_stay_behind(its->curves);
             letInputsLeave(*its, m_ofInputs);
         }
-        MO_close_windows_beside(*MO_cmd_current());
-        MO_let_windows_leave(*MO_cmd_current());
+        if (m_ofInputs.mayCloseWindows) {
+            MO_close_windows_beside(*MO_cmd_current());
+            MO_let_windows_leave(*MO_cmd_current());
+        }
         return false;
     }
     std::vector<DrawnOnOne> left = leaveOthers();

@@ -58,6 +58,8 @@ struct DrawnOnEach {
     std::optional<Bodies> bodies = {};
     /// The inputs enclose something together, and the surfaces nothing: users cut off what lies in the body, or all else.
     bool areSheetsCutByBody = false;
+    /// With what other commands draw. A sheet that halves a body doesn't, and neither do the body's lines on it.
+    bool mayCloseWindows = true;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all, but for surfaces that lie where they were left: they are whole.

@@ -192,6 +192,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     ofCutters.joint = together;
     const bool areCopies = std::ranges::any_of(other.surfaces, &MetSurface::isCopy) && other.doesEnclose();
     ofCutters.areSheetsCutByBody = other.isGroup() && other.doesEnclose() && !side.doesEnclose();
+    ofCutters.mayCloseWindows = !areBodies && !isHalved && !ofCutters.areSheetsCutByBody;
     if (areBodies || areCopies) {
         DrawnOnEach::Bodies& bodies = ofCutters.bodies.emplace();
         bodies.isPartMeant = side.meant.has_value();
