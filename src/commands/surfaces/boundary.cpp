@@ -52,7 +52,8 @@ void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const z
         std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
         const auto calm = std::ranges::find_if(corners, [&](int corner) {
             const std::vector<const zq_spline*> its = inOrder(sides, (corner + 1) % 3);
-            const ZqOwned<zq_surface> made = MS_surface_between(its.data());
+            // Weights and all: where that folds, a surface that doesn't is under strain.
+            const ZqOwned<zq_surface> made(zq_srf_4bs(its[0], its[1], its[2], its[3]));
             return made && !MS_square_folds(*made);
         });
         second = ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
