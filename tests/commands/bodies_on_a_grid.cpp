@@ -537,4 +537,19 @@ TEST_F(BodiesOnAGrid, StayAsPickedInTheUpdateAfterTheNextOne) {
         }
 }
 
+/// Users see what each cut does before they make the next one. Which of both tops stays is theirs to tell.
+TEST_F(BodiesOnAGrid, MayBeCutFaceByFace) {
+    Dag_node* const block = draw(kBlock);
+    const std::vector<Dag_node*> ofBlock = faces;
+    Dag_node* const pin = drawPin({50, 0, 10}, {50, 0, 30}, 10);
+    const Shape inPin = [](const Point& at) {
+        return std::hypot(at[0] - 50, at[1]) < 10 && at[2] > 10 && at[2] < 30;
+    };
+    const Shape all = made(in(kBlock), Op::Unite, inPin);
+    meet(pin, block, true);
+    for (Dag_node* const face : ofBlock) cutTo(all, in(kBlock), {face}), MSG_send_update();
+    for (Dag_node* const face : childrenOf(pin)) cutTo(all, inPin, {face}, in(kBlock)), MSG_send_update();
+    expectVolume(all);
+}
+
 }  // namespace

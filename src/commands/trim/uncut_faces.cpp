@@ -442,6 +442,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         if (!isMet && former.leftWhole.contains(face.node) && !wereFlush.contains(face.node))
             spare(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
+        // Users haven't chosen yet. What the other faces tell would cut both of them.
+        if (face.isForUsers && isMet && wereFlush.contains(face.node) && !isCut(face.node)) continue;
         const auto before = wereInside.find(face.node);
         // Lines along its edges part nothing that could be shown again.
         const auto staysHidden = [&] {
