@@ -582,17 +582,17 @@ static bool liesAlong(const zq_spline& line, const zq_spline& other, const zq_su
 }
 
 SurfaceEnds MO_without_doubles(const SurfaceEnds& first, SurfaceEnds second, double near) {
+    SurfaceEnds left;
     for (auto& [surface, end] : second) {
         const auto same = first.find(surface);
         const zq_surface* const ground = DAG_get_zq_surface(surface);
-        if (same == first.end() || !ground) continue;
-        std::erase_if(end.curves, [&](const UvCurve& line) {
-            return std::ranges::any_of(same->second.curves, [&](const UvCurve& other) {
-                return liesAlong(*line.spline, *other.spline, *ground, near);
+        if (same != first.end() && ground)
+            std::erase_if(end.curves, [&](const UvCurve& line) {
+                return std::ranges::any_of(same->second.curves, [&](const UvCurve& other) {
+                    return liesAlong(*line.spline, *other.spline, *ground, near);
+                });
             });
-        });
+        if (same == first.end() || !end.curves.empty()) left.try_emplace(surface, std::move(end));
     }
-    std::erase_if(second,
-                  [&](const auto& its) { return its.second.curves.empty() && first.contains(its.first); });
-    return second;
+    return left;
 }

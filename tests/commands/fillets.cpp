@@ -215,13 +215,19 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
 }
 
-/// Whatever addresses the surfaces have got.
-TEST_F(Fillets, DrawOnOneSurfaceAfterTheOtherAsTheyStandInTheScene) {
-    for (const auto& [first, second] : {std::pair(left, right), std::pair(right, left)}) {
-        DAG_insert_beside(VO_getWorld(), second), DAG_insert_beside(VO_getWorld(), first);
-        const FilletSrf& fillet = install(EndTrim::Curves);
+/// Whatever addresses the surfaces have got, and whichever was picked first.
+TEST_F(Fillets, DrawOnOneSurfaceAfterTheOtherAsTheyRunOverThem) {
+    Dag_node* const others[] = {sheet({100, 0, 0}, {0, 60, 0}, {-50, 0, 0}),
+                                sheet({0, 0, 0}, {50, 0, 0}, {0, 60, 0})};
+    for (const auto& [first, second, next] : {std::tuple(left, right, right), std::tuple(right, left, right),
+                                              std::tuple(others[0], others[1], others[0])}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {first, second};
+        made->second = {wall};
+        made->settings.trim = EndTrim::Curves;
+        const FilletSrf& fillet = install(std::move(made));
         ASSERT_EQ(fillet.onFirst.size(), 2u);
-        EXPECT_EQ(fillet.onFirst[0]->surfaceNode, first);
+        EXPECT_EQ(fillet.onFirst[0]->surfaceNode, next);
     }
 }
 

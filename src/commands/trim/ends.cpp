@@ -18,25 +18,9 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
-/// As they stand in the scene. Their own order is one of addresses.
-static std::vector<Dag_node*> surfacesOf(const SurfaceEnds& ends) {
-    std::vector<std::pair<std::vector<uint32_t>, Dag_node*>> places;
-    for (const auto& [surface, end] : ends) {
-        std::vector<uint32_t>& place = places.emplace_back(std::vector<uint32_t>(), surface).first;
-        for (const Dag_node* node = surface; node; node = DAG_get_parent(node))
-            place.insert(place.begin(), DAG_get_sibling_index(node));
-    }
-    std::ranges::sort(
-        places, {}, [](const auto& its) -> const auto& { return its.first; });
-    std::vector<Dag_node*> surfaces;
-    for (const auto& [place, surface] : places) surfaces.push_back(surface);
-    return surfaces;
-}
-
 CurvesByNode takeCurves(SurfaceEnds& ends) {
     CurvesByNode curves;
-    for (Dag_node* const surface : surfacesOf(ends))
-        curves.emplace_back(surface, std::exchange(ends[surface].curves, {}));
+    for (auto& [surface, end] : ends) curves.emplace_back(surface, std::exchange(end.curves, {}));
     return curves;
 }
 
@@ -103,15 +87,15 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
     std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curves;
     for (MO_Curve_on_Surface* curve : drawn)
         if (curve && !DAG_is_curve_waiting(curve)) curves[curve->surfaceNode].push_back(curve);
-    for (Dag_node* const surface : surfacesOf(ends)) {
-        const SurfaceEnd& end = ends.at(surface);
+    for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
         wish.curves = curves[surface];
         wish.meansIslands = true;
         if (wish.curves.empty()) continue;
         if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = ownerOfStages();
-        const auto own = std::ranges::find_if(
-            wish.curves, [=](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
+        const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {
+            return MO_is_trimmed_along(surface, curve);
+        });
         const auto count = before.find(surface);
         if (own == wish.curves.end()) {
             // Stages of a patch that do nothing keep a place for those of its patchwork.

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/in_order.h"
 #include "shapes/regions/uv_curve.h"
 
 struct Dag_node;
@@ -20,7 +21,7 @@ struct SurfaceEnd {
         behind;  ///< places that stay; none where others take over all of it
 };
 /// What `BaseCommand::showEnds` draws, and trims.
-using SurfaceEnds = std::map<Dag_node*, SurfaceEnd>;
+using SurfaceEnds = MapInOrder<Dag_node*, SurfaceEnd>;
 
 /// Curves for several surfaces, in their parameters.
 using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
