@@ -108,6 +108,10 @@ std::vector<Case> cases() {
     add("a cross", {4, 4, 4, 4}, line(2, 0, 2, 4), line(0, 2, 4, 2));
     add("through a corner", {8, 8}, line(0, 0, 4, 4));
     add("along a side", {16}, line(0, 0, 0, 4));
+    add("along a side that another one touches", {disc, 16 - disc}, line(0, 1, 0, 4),
+        circle(0.5 + 1e-5, 2, 0.5));
+    add("along the other side that another one touches", {disc, 16 - disc}, line(4, 0, 4, 3),
+        circle(3.5 - 1e-5, 2, 0.5));
     add("twice the same", {4, 12}, line(1, 0, 1, 4), line(1, -1, 1, 3));
     add("back over itself along a side", {1.5, 14.5}, polygon({{4, 3}, {4, 2}, {1, 1}, {4, 1}, {4, 3}}));
     const double rounding = 1e-8;  // turns a side a little, as where a sheet's corner was met

@@ -110,6 +110,23 @@ TEST(EdgesTogether, AreJoinedUpToWhereTheyPart) {
     for (zq_face*& face : faces) zq_db_face_l(&face);
 }
 
+/// They come together behind one tip, and part again where the next one begins.
+TEST(EdgesTogether, AreJoinedBetweenTwoTips) {
+    const Points bent{{0, 2, 0}, {3, 0, 0}, {7, 0, 0}, {10, 2, 0}}, straight{{0, 0, 0}, {10, 0, 0}};
+    zq_face* faces[] = {makeStrip(bent, shifted(bent, 5), 1), makeStrip(shifted(straight, -1), straight, 1),
+                        makeStrip({{0, 0, 0}, {3, 0, 0}}, {{0, 2, 0}, {3, 0, 0}}, 1),
+                        makeStrip({{7, 0, 0}, {10, 0, 0}}, {{7, 0, 0}, {10, 2, 0}}, 1)};
+    const auto joints = nurbs::edgesTogether(faces, kTolerance);
+    EXPECT_EQ(joints.size(), 5U);
+    const auto isBetween = [&](const nurbs::EdgeJoint& its) {
+        return its.edges[0]->boundary->face == faces[0] && its.edges[1]->boundary->face == faces[1];
+    };
+    const auto its = std::ranges::find_if(joints, isBetween);
+    ASSERT_NE(its, joints.end());
+    EXPECT_NEAR(its->length, 4, 3 * kTolerance);
+    for (zq_face*& face : faces) zq_db_face_l(&face);
+}
+
 // ---- Bodies, and what is left open of them
 
 using Faces = std::vector<zq_face*>;
@@ -188,6 +205,17 @@ Faces openBox() {
             makeStrip({corners[0], corners[1]}, {corners[3], corners[2]}, 1)};
 }
 
+/// A hair lies between two plates for a part of their way, as between a line and another one that touches it.
+Faces platesWithHair() {
+    constexpr double kWide = 0.3 * kTolerance;
+    const Points straight{{0, 0, 0}, {10, 0, 0}},
+        round{{0, 0, 0}, {3, 0, 0}, {5, kWide, 0}, {7, 0, 0}, {10, 0, 0}};
+    const double corners[4][3] = {{0, 0, 0}, {0, 1, 0}, {10, 0, 0}, {10, 1, 0}};
+    const Surface ground(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    return {makeStrip(round, shifted(round, 5), 1), makeStrip(shifted(straight, -5), straight, 1),
+            makeRegion(ground.get(), {{0.3, 0}, {0.7, 0}, {0.5, kWide}}).release()};
+}
+
 /// One wall of the box is in three pieces, and the middle one next to nothing wide.
 Faces boxWithSplinter() {
     constexpr double kWidth = 0.04 * kTolerance;
@@ -224,6 +252,7 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
         {"side of a folded wall", sideOfFoldedWall, 6},
         {"open box", openBox, 1},
         {"box with a splinter", boxWithSplinter, 0},
+        {"plates with a hair between them", platesWithHair, 6},
     };
     const struct {
         double size;

@@ -101,6 +101,9 @@ class Search {
         int edges[2];
         EdgeJoint joint;
     };
+    struct Taken : Stretch {
+        int by;  ///< the face that goes on there
+    };
 
     bool mayMeet(int a, int b) const {
         const int face = m_edges[a].face, other = m_edges[b].face;
@@ -191,12 +194,15 @@ class Search {
 
     void compareWithNear(int a, std::vector<Candidate>& out) const {
         std::vector<int> others;
-        for (const Meeting& meeting : m_edges[a].meetings) others.push_back(meeting.other);
+        for (const auto* const its : {&m_edges[a].meetings, &m_edges[a].partings})
+            for (const Meeting& meeting : *its) others.push_back(meeting.other);
         std::ranges::sort(others);
         others.erase(std::unique(others.begin(), others.end()), others.end());
         for (const int b : others) {
-            const bool isMutual =
-                std::ranges::find(m_edges[b].meetings, a, &Meeting::other) != m_edges[b].meetings.end();
+            const auto knowsIt = [&](const std::vector<Meeting>& its) {
+                return std::ranges::find(its, a, &Meeting::other) != its.end();
+            };
+            const bool isMutual = knowsIt(m_edges[b].meetings) || knowsIt(m_edges[b].partings);
             if (!isMutual || a < b) compare(a, b, out);
         }
     }
@@ -362,32 +368,80 @@ class Search {
             return std::pair(std::max(each.joint.gap, least), !isSeam);
         });
         letBodiesStayApart(all);
-        std::vector<std::vector<Stretch>> taken(m_edges.size());
+        std::vector<std::vector<Taken>> taken(m_edges.size());
         std::vector<EdgeJoint> joints;
-        for (const Candidate& each : all) {
+        const auto join = [&](const Candidate& each) {
             Stretch parts[2];
-            bool isFree = true;
             for (const int side : {0, 1}) {
                 const auto [low, high] = std::minmax(each.joint.from[side], each.joint.to[side]);
                 parts[side] = {low, high};
-                isFree = isFree && fit(m_edges[each.edges[side]].drawn, taken[each.edges[side]], parts[side]);
+                if (!fit(m_edges[each.edges[side]].drawn, taken[each.edges[side]], parts[side])) return false;
             }
-            if (!isFree) continue;
             EdgeJoint joint = each.joint;
             for (const int side : {0, 1}) {
-                taken[each.edges[side]].push_back(parts[side]);
+                taken[each.edges[side]].push_back({parts[side], m_edges[each.edges[!side]].face});
                 const bool isBackwards = joint.to[side] < joint.from[side];
                 joint.from[side] = isBackwards ? parts[side].to : parts[side].from;
                 joint.to[side] = isBackwards ? parts[side].from : parts[side].to;
             }
             joint.length = lengthOf(m_edges[each.edges[0]].drawn, parts[0]);
             joints.push_back(joint);
-        }
+            return true;
+        };
+        std::erase_if(all, join);
+        for (const Candidate& each : all)
+            for (const Candidate& rest : besideHairs(each, taken)) join(rest);
         return joints;
     }
 
+    /// A hair of another face may lie between two edges, and be the partner of both for a while. Elsewhere they have each other.
+    std::vector<Candidate> besideHairs(const Candidate& whole,
+                                       const std::vector<std::vector<Taken>>& taken) const {
+        const DrawnEdge* const edges[] = {&m_edges[whole.edges[0]].drawn, &m_edges[whole.edges[1]].drawn};
+        std::vector<Taken> gone[2];
+        for (const int side : {0, 1}) {
+            const auto [low, high] = std::minmax(whole.joint.from[side], whole.joint.to[side]);
+            for (const Taken& its : taken[whole.edges[side]])
+                if (const Stretch shared{std::max(its.from, low), std::min(its.to, high)};
+                    shared.from < shared.to && lengthOf(*edges[side], shared) > m_tolerance)
+                    gone[side].push_back({shared, its.by});
+        }
+        constexpr double kShort = 0.01;  // of the edge: both ran on into another one's corner
+        for (const int side : {0, 1}) {
+            const auto [low, high] = std::minmax(whole.joint.from[side], whole.joint.to[side]);
+            const double most = kShort * lengthOf(*edges[side], {low, high});
+            const auto isHair = [&](const Taken& its) {
+                return std::ranges::count(gone[!side], its.by, &Taken::by) > 0 ||
+                       lengthOf(*edges[side], its) <= most;
+            };
+            if (!std::ranges::all_of(gone[side], isHair)) return {};
+        }
+
+        const auto [low, high] = std::minmax(whole.joint.from[0], whole.joint.to[0]);
+        const auto [itsLow, itsHigh] = std::minmax(whole.joint.from[1], whole.joint.to[1]);
+        for (const Taken& its : gone[1]) {
+            const auto [from, to] = std::minmax(edges[0]->foot(edges[1]->at(its.from), low, high).t,
+                                                edges[0]->foot(edges[1]->at(its.to), low, high).t);
+            gone[0].push_back({{from, to}, its.by});
+        }
+        std::ranges::sort(gone[0], {}, &Taken::from);
+        gone[0].push_back({{high, high}, -1});
+        std::vector<Candidate> rest;
+        double start = low;
+        for (const Taken& its : gone[0]) {
+            if (its.from > start && lengthOf(*edges[0], {start, its.from}) > m_tolerance) {
+                EdgeJoint& joint = rest.emplace_back(whole).joint;
+                joint.from[0] = start, joint.to[0] = its.from;
+                joint.from[1] = edges[1]->foot(edges[0]->at(start), itsLow, itsHigh).t;
+                joint.to[1] = edges[1]->foot(edges[0]->at(its.from), itsLow, itsHigh).t;
+            }
+            start = std::max(start, its.to);
+        }
+        return rest;
+    }
+
     /// False where others have the part already. Ends that nearly meet become one.
-    bool fit(const DrawnEdge& edge, const std::vector<Stretch>& taken, Stretch& part) const {
+    bool fit(const DrawnEdge& edge, const std::vector<Taken>& taken, Stretch& part) const {
         for (const Stretch& other : taken) {
             const Stretch shared{std::max(part.from, other.from), std::min(part.to, other.to)};
             if (!(shared.to > shared.from)) continue;

@@ -466,6 +466,21 @@ static std::pair<double, double> touchAt(const zq_spline& led, double onLed, con
     return foot ? std::pair(*foot, next) : std::pair(onLed, onOther);
 }
 
+/// All that go through the place: a line may run along the boundary.
+static void cutAt(const Point& place, std::vector<UvCutter>& cutters, double tolerance) {
+    const double target[3] = {place[0], place[1], 0};
+    for (UvCutter& each : cutters) {
+        const zq_mmbox& box = boxOf(each);
+        const auto isBeside = [&](int c) {
+            return place[c] >= box.min[c] - tolerance && place[c] <= box.max[c] + tolerance;
+        };
+        double t = 0;
+        if (isBeside(0) && isBeside(1) && zq_cls_pt_bs(each.curve.get(), target, &t) &&
+            distance(pointAt(*each.curve, t), place) <= tolerance)
+            each.meetings.push_back(t);
+    }
+}
+
 void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
                   const zq_surface* surface, double most, double near, double tolerance) {
     const auto isLoose = [&](const UvCutter& cutter, const Point& place) {
@@ -503,8 +518,9 @@ void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touc
                                               isFirstLed ? touch.onSecond : touch.onFirst, surface, most);
         if (crossesBoundaryAt(led, pointAt(*led.curve, onLed))) continue;
         if (other.isBoundary && passes(*led.curve, onLed)) {
-            other.meetings.push_back(onOther);
-            leadTo(pointAt(*other.curve, onOther), led, onLed);
+            const Point place = pointAt(*other.curve, onOther);
+            cutAt(place, cutters, tolerance);
+            leadTo(place, led, onLed);
             continue;
         }
         first.meetings.push_back(touch.onFirst), second.meetings.push_back(touch.onSecond);
