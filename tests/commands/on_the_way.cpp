@@ -25,6 +25,12 @@ struct OnTheWay : WithCommands {
         made->sections = {on(add(straight({Point(0, 0, 0), Point(100, 0, 0)}))), on(last)};
         return install(std::move(made)).surface;
     }
+    static Dag_node* wallOnSkinTo(Dag_node* last) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = MoContact(DagNodeInstance(skinTo(last)), MO_CmdContact::AtV, 1);
+        made->path = on(add(straight({Point(0, 0, 0), Point(0, 0, 20)})));
+        return install(std::move(made)).surface;
+    }
     static Dag_node* extrudedAlong(Dag_node* path) {
         auto made = std::make_unique<Extrude>();
         made->shape = on(circle(10, 0)), made->path = on(path);
@@ -48,6 +54,10 @@ TEST_F(OnTheWay, NothingOfThatIsLeft) {
         {"a section was turned",
          skinTo,
          {Point(70, 0, 50), Point(30, 100, 50)},
+         {Point(0, 50, 0), Point(100, 50, 0)}},
+        {"a section was drawn beyond the first one, from its other end",
+         wallOnSkinTo,
+         {Point(100, -50, 0), Point(0, -50, 0)},
          {Point(0, 50, 0), Point(100, 50, 0)}},
         {"a path ended nearer",
          extrudedAlong,
