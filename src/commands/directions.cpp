@@ -64,6 +64,8 @@ void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
     Turns turns = PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr);
+    // From an edge that stays it may go the other way now. There it looks the same, and is another one.
+    if (turns != Turns() && MO_corners_left(*shown, made, {}) > MO_corners_left(*shown, made, turns)) return;
     // A ring may begin elsewhere now.
     if (turns == Turns() && nurbs::UvDomain(made).closesAnywhere() && liesOn(*shown, made))
         turns = MO_turns_in_place(*shown, made).value_or(Turns());

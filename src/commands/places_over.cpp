@@ -199,20 +199,26 @@ Corners cornersOf(const zq_surface& surface) {
     return corners;
 }
 
+/// How far each corner is from where it stood, if the surface has been turned so.
+std::array<double, 4> gapsAtCorners(const Corners& before, const Corners& now, const Turns& turns) {
+    std::array<double, 4> gaps;
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) {
+            const int u = i ^ turns.reverseU, v = j ^ turns.reverseV;
+            gaps[2 * i + j] = distance(now[i][j], turns.swap ? before[v][u] : before[u][v]);
+        }
+    return gaps;
+}
+double nearCorners(const Corners& its) {
+    return kNearEnds * (distance(its[0][0], its[1][1]) + distance(its[0][1], its[1][0]));
+}
+
 /// The same of surfaces between the same corners. Nothing where several ways lead there, as on what closes.
 std::optional<Turns> turnsBetweenCorners(const Corners& before, const Corners& now) {
-    const double near =
-        kNearEnds * (distance(before[0][0], before[1][1]) + distance(before[0][1], before[1][0]));
     std::optional<Turns> found;
     for (int way = 0; way < 8; ++way) {
         const Turns turns{way & 1, way >> 1 & 1, way >> 2};
-        double off = 0;
-        for (const int i : {0, 1})
-            for (const int j : {0, 1}) {
-                const int u = i ^ turns.reverseU, v = j ^ turns.reverseV;
-                off = std::max(off, distance(now[i][j], turns.swap ? before[v][u] : before[u][v]));
-            }
-        if (off > near) continue;
+        if (std::ranges::max(gapsAtCorners(before, now, turns)) > nearCorners(before)) continue;
         if (found) return {};
         found = turns;
     }
@@ -264,6 +270,13 @@ std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surfac
     }
     const auto turns = nearest.turns();
     return turns ? turns : turnsBetweenCorners(cornersOf(before), cornersOf(now));
+}
+
+int MO_corners_left(const zq_surface& before, const zq_surface& now, const Turns& turns) {
+    const Corners former = cornersOf(before);
+    const double near = nearCorners(former);
+    return static_cast<int>(std::ranges::count_if(gapsAtCorners(former, cornersOf(now), turns),
+                                                  [=](double gap) { return gap <= near; }));
 }
 
 std::optional<Turns> MO_turns_drawn_anew(const zq_spline& before, const zq_spline& now) {

@@ -59,7 +59,9 @@ class PlacesOver {
 /// Of what was drawn anew in its place: what makes the former shape run as the one that stands there now. Nothing where they lie apart.
 std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now);
 std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now);
-/// The same where it may also have got another size, or lie beside.
+/// How many corners are where they were, if the former shape was turned so.
+int MO_corners_left(const zq_surface& before, const zq_surface& now, const Turns& turns);
+/// What `MO_turns_in_place` tells, where it may also have got another size, or lie beside.
 std::optional<Turns> MO_turns_drawn_anew(const zq_spline& before, const zq_spline& now);
 std::optional<Turns> MO_turns_drawn_anew(const zq_surface& before, const zq_surface& now);
 /// The same of rings, and of walls that stand round something: both run round it, whatever shape they have, and wherever they begin. Nothing

@@ -1,4 +1,5 @@
 // Wherever inputs have been on the way, the result is that of where they are now.
+#include "commands/surfaces/boundary.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/evaluate/places.h"
@@ -11,11 +12,12 @@ using qxLinear::Point;
 namespace {
 
 struct OnTheWay : WithCommands {
-    using Line = std::array<Point, 2>;
+    using Line = std::vector<Point>;
 
     static zq_spline* straight(const Line& line) {
-        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
-        for (const int i : {0, 1}) std::copy_n(line[i].data(), 3, spline->cv(i));
+        const int spans = static_cast<int>(line.size()) - 1;
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const Point& point : line) std::copy_n(point.data(), 3, spline->cv(i++));
         return spline;
     }
     static Dag_node* skinTo(Dag_node* last) {
@@ -23,9 +25,21 @@ struct OnTheWay : WithCommands {
         made->sections = {on(add(straight({Point(0, 0, 0), Point(100, 0, 0)}))), on(last)};
         return install(std::move(made)).surface;
     }
+    static Dag_node* wallOnSkinTo(Dag_node* last) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = MoContact(DagNodeInstance(skinTo(last)), MO_CmdContact::AtV, 1);
+        made->path = on(add(straight({Point(0, 0, 0), Point(0, 0, 20)})));
+        return install(std::move(made)).surface;
+    }
     static Dag_node* extrudedAlong(Dag_node* path) {
         auto made = std::make_unique<Extrude>();
         made->shape = on(circle(10, 0)), made->path = on(path);
+        return install(std::move(made)).surface;
+    }
+    static Dag_node* betweenThree(Dag_node* last) {
+        auto made = std::make_unique<Boundary>();
+        made->curves = {on(add(straight({Point(0, 0, 0), Point(300, 0, 0)}))),
+                        on(add(straight({Point(300, 0, 0), Point(0, 400, 0)}))), on(last)};
         return install(std::move(made)).surface;
     }
 };
@@ -41,10 +55,18 @@ TEST_F(OnTheWay, NothingOfThatIsLeft) {
          skinTo,
          {Point(70, 0, 50), Point(30, 100, 50)},
          {Point(0, 50, 0), Point(100, 50, 0)}},
+        {"a section was drawn beyond the first one, from its other end",
+         wallOnSkinTo,
+         {Point(100, -50, 0), Point(0, -50, 0)},
+         {Point(0, 50, 0), Point(100, 50, 0)}},
         {"a path ended nearer",
          extrudedAlong,
          {Point(0, 0, -700), Point(0, 0, -600)},
          {Point(0, 0, 0), Point(0, 0, 100)}},
+        {"other sides were more alike",
+         betweenThree,
+         {Point(0, 400, 0), Point(-450, 200, 0), Point(0, 0, 0)},
+         {Point(0, 400, 0), Point(0, 0, 0)}},
     };
     for (const auto& [name, make, before, now] : cases) {
         const Dag_node* const wanted = make(add(straight(now)));

@@ -5,11 +5,13 @@
 #include <cmath>
 
 #include "application/tolerances.h"
+#include "commands/history.h"
 #include "commands/registry.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
 #include "shapes/curves/smooth_joints.h"
@@ -29,37 +31,54 @@ int Boundary::validate() const {
 }
 
 /// Of three that close, the first and the third end in a point across from the second.
-static std::vector<const zq_spline*> inOrder(std::vector<const zq_spline*> sides, size_t second) {
+static std::vector<const zq_spline*> inOrder(std::vector<const zq_spline*> sides, int second) {
     if (sides.size() == 3) std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
     sides.resize(4);
     return sides;
 }
 
+/// Lines on its edges, curves and trims go by its parameters.
+static bool isBuiltOn(const Dag_node* surface) {
+    const Spline_surface* const record = surface ? DAG_get_spline_surface(surface) : nullptr;
+    return record &&
+           (record->curvesOnSurface || record->trimInfo || !MO_cmd_users(surface, NodeUse::Read).empty());
+}
+
 /// The point is the corner whose sides are most alike in length: what was drawn evenly gets an even surface. On a ball all are alike, and
-/// it is the highest one. Where the surface would fold back, it is the next one.
-void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides) {
-    size_t second = 1;
-    if (across != AsPicked) {
-        double lengths[3], unlike[3], all = 0;
-        for (int i = 0; i < 3; ++i) all += lengths[i] = zq_len_bs(sides[i], ZQ_tol_dist10);
-        const qxLinear::Vector up(0.01, 0.1, 1);  // a little aslant: no two corners of a drawing are as high
-        for (int i = 0; i < 3; ++i) {
-            const qxLinear::Point corner = nurbs::pointAt(*sides[i], sides[i]->start());
-            unlike[i] = std::abs(std::log(lengths[i] / lengths[(i + 2) % 3])) -
-                        1e-6 * dot(corner - qxLinear::Point(), up) / all;
-        }
-        std::array corners = {0, 1, 2};
-        std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
-        const auto calm = std::ranges::find_if(corners, [&](int corner) {
-            const std::vector<const zq_spline*> its = inOrder(sides, (corner + 1) % 3);
-            // Weights and all: where that folds, a surface that doesn't is under strain.
-            const ZqOwned<zq_surface> made(zq_srf_4bs(its[0], its[1], its[2], its[3]));
-            return made && !MS_square_folds(*made);
-        });
-        second = ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
+/// it is the highest one, but stays across from the `former` side while all is turned. Where the surface would fold back, it is the next one.
+static int acrossFromPoint(const std::vector<const zq_spline*>& sides, int former) {
+    constexpr double kHeight = 1e-6, kStays = 1e-5;
+    double lengths[3], unlike[3], all = 0;
+    for (int i = 0; i < 3; ++i) all += lengths[i] = zq_len_bs(sides[i], ZQ_tol_dist10);
+    const qxLinear::Vector up(0.01, 0.1, 1);  // a little aslant: no two corners of a drawing are as high
+    for (int i = 0; i < 3; ++i) {
+        const qxLinear::Point corner = nurbs::pointAt(*sides[i], sides[i]->start());
+        unlike[i] = std::abs(std::log(lengths[i] / lengths[(i + 2) % 3])) -
+                    kHeight * dot(corner - qxLinear::Point(), up) / all;
+        if (former == (i + 1) % 3) unlike[i] -= kStays;
     }
-    for (int i = 0; i < 3; ++i)
-        if (chain.indexOf(curves[i]) == second) across = i;
+    std::array corners = {0, 1, 2};
+    std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
+    const auto calm = std::ranges::find_if(corners, [&](int corner) {
+        const std::vector<const zq_spline*> its = inOrder(sides, (corner + 1) % 3);
+        // Weights and all: where that folds, a surface that doesn't is under strain.
+        const ZqOwned<zq_surface> made(zq_srf_4bs(its[0], its[1], its[2], its[3]));
+        return made && !MS_square_folds(*made);
+    });
+    return ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
+}
+
+int Boundary::findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides) {
+    const auto placeOf = [&](int curve) {
+        return static_cast<int>(chain.indexOf(curves[curve]).value_or(1));
+    };
+    const int former = across < 0 ? -1 : placeOf(across);
+    const bool stays = isBuiltOn(surface);
+    if (stays && former >= 0) return former;
+    const int second = across == AsPicked ? 1 : acrossFromPoint(sides, former);
+    for (int i = 0; i < 3 && (stays || across != AsPicked); ++i)
+        if (placeOf(i) == second) across = i;
+    return second;
 }
 
 int Boundary::run() {
@@ -75,11 +94,7 @@ int Boundary::run() {
         if (ZqOwned<zq_spline> steady = MC_steady_curve(*side, get_cfit_tolerance()))
             side = moving.emplace_back(std::move(steady)).get();
     }
-    size_t second = 1;
-    if (sides.size() == 3 && chain.isClosed()) {
-        if (across < 0) findAcross(chain, sides);
-        second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
-    }
+    const int second = sides.size() == 3 && chain.isClosed() ? findAcross(chain, sides) : 1;
     sides = inOrder(std::move(sides), second);
     ZqOwned<zq_surface> made = MS_surface_between(sides.data());
     const bool isFolded = made && MS_square_folds(*made);

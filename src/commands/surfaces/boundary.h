@@ -13,8 +13,8 @@ struct Boundary final : CommandOf<Boundary> {
     /// In any order. Three that don't close get a straight side.
     std::vector<Input<MoContact>> curves;
     Output<Dag_node*> surface;
-    /// Of three that close, the others meet in a point across from this one. The first run finds it, whichever curve was picked first or
-    /// runs the other way, and it stays: what others build on the surface's edges lies along the same curves.
+    /// Of three that close, the others meet in a point across from this one. Each run finds it, whichever curve was picked first or runs the
+    /// other way. It stays while something is built on the surface: that lies along the same curves.
     enum Across : int32_t {
         NotFound = -1,
         AsPicked = -2
@@ -32,5 +32,6 @@ struct Boundary final : CommandOf<Boundary> {
     void read(ioReadContext& io) override { across = AsPicked, CommandOf::read(io); }
 
  private:
-    void findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides);
+    /// Its place in the chain.
+    int findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides);
 };
