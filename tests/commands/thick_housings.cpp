@@ -1,6 +1,7 @@
 // Housings with a bulged roof, rounded all round, that get a thickness.
 #include "../shapes/drawn_curves.h"
 #include "application/change.h"
+#include "commands/construction/arrays.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
@@ -304,6 +305,48 @@ TEST_F(ThickHousings, HaveSolidRibs) {
             const double area = bothSides ? 2 * thick * length : thick * (length + 2 * thick);
             EXPECT_NEAR(enclosedBy(tool), kDeep * area, 1e-4 * kDeep * area);
         }
+}
+
+/// What others are built on stays the same wall while sheets lie apart, as where they are dragged or redrawn one by one.
+TEST_F(ThickHousings, KeepTheirWallsWhileSheetsLieApart) {
+    constexpr double kLong = 40, kLonger = 60;
+    const auto bracket = [](double length, bool isUpright) {
+        const double start[] = {0, 0, 0}, end[] = {length, 0, 0},
+                     side[] = {0, isUpright ? 0. : 20., isUpright ? 15. : 0.};
+        return zq_srf_pln(start, end, side);
+    };
+    for (const double thick : {2., -2.}) {
+        SCOPED_TRACE(thick);
+        faces.clear();
+        for (const bool isUpright : {false, true}) show(bracket(kLong, isUpright));
+        SurfaceOffsetTool& tool = thicken();
+        change(&tool, &SurfaceOffsetTool::distance, thick);
+        MSG_send_update();
+        ASSERT_EQ(tool.walls.size(), 6u);
+        auto row = std::make_unique<GridArray>();
+        for (Dag_node* wall : tool.walls) row->sources.emplace_back(wall);
+        row->count[0] = 2;
+        install(std::move(row));
+        std::vector<std::pair<Dag_node*, Place>> wanted;
+        for (Dag_node* wall : tool.walls) wanted.emplace_back(wall, at(wall, 0.5, 0.5));
+        const auto expectWalls = [&](const char* when) {
+            for (const auto& [wall, place] : wanted) {
+                EXPECT_FALSE(MO_is_absent(wall)) << when;
+                const Place now = at(wall, 0.5, 0.5);
+                for (const int i : {0, 1, 2}) EXPECT_NEAR(now[i], place[i], 1e-3) << when;
+            }
+        };
+        for (Dag_node* face : faces) {
+            lift(face, 5), lift(face, 0);
+            expectWalls("dragged and back");
+        }
+        for (auto& [wall, place] : wanted) place[0] *= kLonger / kLong;
+        for (const bool isUpright : {false, true}) {
+            DAG_replace_zq_surface(faces[isUpright], bracket(kLonger, isUpright));
+            MSG_send_dag_modified_geometry(faces[isUpright]), MSG_send_update();
+        }
+        expectWalls("longer");
+    }
 }
 
 /// Inside a pipe of twice the thickness there is nothing at all, however broad it is.

@@ -364,7 +364,7 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                         all.push_back({piece.made.surface.get(), piece.faces.get()});
                         EXPECT_LT(offDistance(piece, *body.surfaces[piece.part], body.distance), 1.1e-3);
                     }
-                for (const Surface& wall : made.walls) {
+                for (const auto& [wall, feet] : made.walls) {
                     all.push_back({wall.get()});
                     EXPECT_FALSE(isCrossed(*wall));
                 }
@@ -476,10 +476,12 @@ TEST(OffsetShell, FacetsRunRoundTheirSeam) {
         const OffsetShell made = MS_offset_shell({&part, 1}, how);
         ASSERT_EQ(made.sides[0].size(), 1u);
         ASSERT_EQ(made.walls.size(), 2u);
-        const std::vector<ShellPart> all{
-            part, {made.sides[0][0].made.surface.get()}, {made.walls[0].get()}, {made.walls[1].get()}};
+        const std::vector<ShellPart> all{part,
+                                         {made.sides[0][0].made.surface.get()},
+                                         {made.walls[0].surface.get()},
+                                         {made.walls[1].surface.get()}};
         EXPECT_NEAR(openLength(all), 0, 1e-6);
-        EXPECT_NEAR(zq_area_srf(made.walls[0].get(), 1e-6), 200 + 4 * distance, 1e-3);
+        EXPECT_NEAR(zq_area_srf(made.walls[0].surface.get(), 1e-6), 200 + 4 * distance, 1e-3);
     }
 }
 

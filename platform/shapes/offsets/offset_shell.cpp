@@ -66,7 +66,7 @@ bool isClosed(std::span<const ShellPart> parts, const ShellOffset& offset, const
     for (const auto& side : made.sides)
         for (const ShellPiece& piece : side)
             if (piece.made.surface) add(piece.made.surface.get(), piece.faces.get());
-    for (const ZqOwned<zq_surface>& wall : made.walls) add(wall.get(), nullptr);
+    for (const ShellWall& wall : made.walls) add(wall.surface.get(), nullptr);
     // Either edge may be off by the tolerance, and leap by it at a seam. Both sides of a thin sheet don't meet.
     constexpr double kTolerances = 3, kOfThickness = 0.25;
     const double apart = std::min(std::max(kTolerances * offset.tolerance, offset.gap),
@@ -116,7 +116,10 @@ class Shell {
                 TR_setFaceSurface(piece.faces.get(), nullptr);
                 move(piece.made.surface.get(), m_layout.away());
             }
-        for (const ZqOwned<zq_surface>& wall : made.walls) move(wall.get(), m_layout.away());
+        for (ShellWall& wall : made.walls) {
+            move(wall.surface.get(), m_layout.away());
+            for (ShellWall::Foot& foot : wall.feet) foot.place += m_layout.away();
+        }
         // Where all runs on smoothly each edge stays above its own, but at a tip, where normals turn.
         const bool mayOpen = std::ranges::any_of(m_loops, &ShellLoop::hasSharp) ||
                              std::ranges::any_of(m_pieces, [](const ShellGround& piece) {

@@ -23,9 +23,18 @@ struct ShellOffset : SurfaceOffset {
 struct ShellPiece : OffsetPiece {
     size_t part;  ///< that it was made of
 };
+/// From free edges to where these have gone, or at a corner between two of them.
+struct ShellWall {
+    struct Foot {
+        size_t part;
+        qxLinear::Point place;  ///< on it: in the middle of the edge, or the corner
+    };
+    ZqOwned<zq_surface> surface;
+    std::vector<Foot> feet;  ///< one for each edge
+};
 struct OffsetShell {
     std::array<std::vector<ShellPiece>, 2> sides;  ///< failures tell why; spent rounds are `Made` as nothing
-    std::vector<ZqOwned<zq_surface>> walls;
+    std::vector<ShellWall> walls;
     std::vector<char> areTurned;  ///< parts whose normals point away from the common side
     bool isOfBody = false;        ///< what it was made of has no free edge
     bool isOpen = false;    ///< with its walls, or without a free edge, it leaves an edge without a neighbour

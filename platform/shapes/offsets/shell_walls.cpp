@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -62,7 +63,7 @@ class ShellWalls {
             m_edges.push_back(layout.edgesAt(side ? -offset.distance : offset.distance));
     }
 
-    std::vector<ZqOwned<zq_surface>> run() {
+    std::vector<ShellWall> run() {
         for (size_t i = 0; i < m_loops.size(); ++i)
             for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
                 const bool isLost = m_reaches[0][i][k].isLost || (m_count > 1 && m_reaches[1][i][k].isLost);
@@ -74,16 +75,32 @@ class ShellWalls {
         for (const ShellLoop& loop : m_loops)
             for (const EdgeStretch& edge : loop.stretches)
                 if (edge.kind == EdgeStretch::Free && !m_sides[0][edge.piece].made.surface) closeSpent(edge);
-        std::vector<ZqOwned<zq_surface>> made;
+        std::vector<ZqOwned<zq_surface>> along;
+        std::vector<ShellWall::Foot> feet;
         for (const Wall& wall : m_walls)
-            if (ZqOwned<zq_surface> its = wallAlong(wall)) made.push_back(std::move(its));
-        made = MS_join_continuing(std::move(made), m_offset.tolerance);
+            if (ZqOwned<zq_surface> its = wallAlong(wall))
+                along.push_back(std::move(its)), feet.push_back(footOn(stretchOf(wall.edge)));
+        std::vector<size_t> partOf;
+        along = MS_join_continuing(std::move(along), m_offset.tolerance, JoinedEdges::StayApart, nullptr,
+                                   &partOf);
+        std::vector<ShellWall> made;
+        for (ZqOwned<zq_surface>& wall : along) made.push_back({std::move(wall), {}});
+        for (size_t i = 0; i < feet.size(); ++i) made[partOf[i]].feet.push_back(feet[i]);
         std::ranges::move(m_narrow, std::back_inserter(made));
         return made;
     }
 
  private:
     const EdgeStretch& stretchOf(EdgeNumber edge) const { return m_loops[edge.loop].stretches[edge.stretch]; }
+    ShellWall::Foot footOn(const EdgeStretch& edge) const {
+        ShellWall::Foot foot{m_layout.pieces()[edge.piece].part, {}};
+        double uv[2];
+        edge.curve.at(std::midpoint(edge.from, edge.to), uv, foot.place.data());
+        return foot;
+    }
+    ShellWall::Foot cornerOf(const WallEnd& end) const {
+        return {m_layout.pieces()[stretchOf(end.crease).piece].part, end.corner};
+    }
 
     EdgeReach reachOn(EdgeNumber edge, int side) const {
         return side < m_count ? m_reaches[side][edge.loop][edge.stretch] : EdgeReach{};
@@ -161,7 +178,7 @@ class ShellWalls {
             if (closeStep(*own, *other, own == &a ? onA : onB)) return;
         for (const int side : {0, 1})
             if (ZqOwned<zq_surface> wall = slitWall(a, b, onA, onB, side))
-                m_narrow.push_back(std::move(wall));
+                m_narrow.push_back({std::move(wall), {cornerOf(a)}});
     }
 
     /// A panel stands on a part of another one's edge, and the offset of that has a step at either end of it. On the inner side the panel's
@@ -174,12 +191,12 @@ class ShellWalls {
                 (other.isLast ? wall.to : wall.from)[1 - side] = *share;
                 Point out;
                 if (pointOn(wall.edge, 1 - side, *share, out.data()))
-                    addNarrow(own.at[side], out, own.at[1 - side], other.at[1 - side]);
+                    addNarrow(own, own.at[side], out, own.at[1 - side], other.at[1 - side]);
                 return true;
             }
         for (const int side : {0, 1}) {
             if (!hasStep(side)) continue;
-            addNarrow(own.at[side], own.atCrease[side], foot, foot);
+            addNarrow(own, own.at[side], own.atCrease[side], foot, foot);
             own.at[side] = own.atCrease[side];
         }
         return false;
@@ -207,9 +224,10 @@ class ShellWalls {
     }
 
     /// Between the lines from a to b and from c to d.
-    void addNarrow(const Point& a, const Point& b, const Point& c, const Point& d) {
+    void addNarrow(const WallEnd& end, const Point& a, const Point& b, const Point& c, const Point& d) {
         if (std::max(distance(a, b), distance(c, d)) > m_apart)
-            m_narrow.emplace_back(zq_srf_bilin(a.data(), c.data(), b.data(), d.data()));
+            m_narrow.push_back(
+                {ZqOwned<zq_surface>(zq_srf_bilin(a.data(), c.data(), b.data(), d.data())), {cornerOf(end)}});
     }
 
     /// Of two lines.
@@ -303,7 +321,8 @@ class ShellWalls {
             return edge.curve.at(std::lerp(edge.from, edge.to, t), uv, points);
         };
         const ZqOwned<zq_spline> line = lineAlong(edge);
-        if (ZqOwned<zq_surface> wall = wallThrough(at, line.get(), {})) m_narrow.push_back(std::move(wall));
+        if (ZqOwned<zq_surface> wall = wallThrough(at, line.get(), {}))
+            m_narrow.push_back({std::move(wall), {footOn(edge)}});
     }
 
     // ---- Walls
@@ -386,13 +405,13 @@ class ShellWalls {
     std::vector<OffsetEdges> m_edges;
     std::vector<Wall> m_walls;
     std::vector<WallEnd> m_ends;
-    std::vector<ZqOwned<zq_surface>> m_narrow;  ///< at corners
+    std::vector<ShellWall> m_narrow;  ///< at corners
 };
 
 }  // namespace
 
-std::vector<ZqOwned<zq_surface>> MS_shell_walls(const ShellLayout& layout, const ShellOffset& offset,
-                                                const std::array<std::vector<ShellPiece>, 2>& sides,
-                                                const std::array<ShellReaches, 2>& reaches) {
+std::vector<ShellWall> MS_shell_walls(const ShellLayout& layout, const ShellOffset& offset,
+                                      const std::array<std::vector<ShellPiece>, 2>& sides,
+                                      const std::array<ShellReaches, 2>& reaches) {
     return ShellWalls(layout, offset, sides, reaches).run();
 }

@@ -6,6 +6,6 @@
 #include "shapes/offsets/shell_layout.h"
 
 /// Where there is one side alone, the surfaces themselves are the other one.
-std::vector<ZqOwned<zq_surface>> MS_shell_walls(const ShellLayout& layout, const ShellOffset& offset,
-                                                const std::array<std::vector<ShellPiece>, 2>& sides,
-                                                const std::array<ShellReaches, 2>& reaches);
+std::vector<ShellWall> MS_shell_walls(const ShellLayout& layout, const ShellOffset& offset,
+                                      const std::array<std::vector<ShellPiece>, 2>& sides,
+                                      const std::array<ShellReaches, 2>& reaches);

@@ -52,10 +52,16 @@ class Joiner {
             hasJoined = joinAll(false);
             hasJoined |= joinAll(true);
         }
-        std::erase(m_pieces, nullptr);
-        return std::move(m_pieces);
+        std::vector<Surface> left;
+        for (Surface& piece : m_pieces) {
+            m_place.push_back(left.size());
+            if (piece) left.push_back(std::move(piece));
+        }
+        return left;
     }
     double deviation() const { return m_deviation; }
+    /// Where a piece is among those that are left.
+    size_t placeOf(size_t piece) const { return m_place[rootOf(piece)]; }
 
  private:
     struct Side {
@@ -264,16 +270,19 @@ class Joiner {
     const JoinedEdges m_edges;
     double m_deviation = 0;
     std::vector<size_t> m_root;  ///< the piece that each has become a part of
+    std::vector<size_t> m_place;
     std::unordered_map<uint64_t, std::vector<Side>> m_sides;
 };
 
 }  // namespace
 
 std::vector<Surface> MS_join_continuing(std::vector<Surface> surfaces, double tolerance, JoinedEdges edges,
-                                        double* deviation) {
+                                        double* deviation, std::vector<size_t>* partOf) {
     std::erase(surfaces, nullptr);
+    const size_t count = surfaces.size();
     Joiner joiner(std::move(surfaces), tolerance, edges);
     std::vector<Surface> joined = joiner.run();
     if (deviation) *deviation = joiner.deviation();
+    for (size_t i = 0; partOf && i < count; ++i) partOf->push_back(joiner.placeOf(i));
     return joined;
 }

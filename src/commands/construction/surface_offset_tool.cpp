@@ -14,6 +14,8 @@
 #include "commands/trim/drawers.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
@@ -176,13 +178,17 @@ int SurfaceOffsetTool::run() {
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
     std::vector<ZqOwned<zq_surface>> made;
+    std::vector<CurvesBelow> below;
     bool staysOpen = false, overlaps = false, areOfBody = true;
     for (Together& its : all) {
         const auto between = wallsBefore.get(its.of, [&] {
             return WallsMade{std::move(its.made.walls), its.made.isOpen, its.made.overlaps,
                              its.made.isOfBody};
         });
-        for (const ZqOwned<zq_surface>& wall : between->surfaces) made.emplace_back(zq_srf_copy(wall.get()));
+        for (const ShellWall& wall : between->walls) {
+            made.emplace_back(zq_srf_copy(wall.surface.get()));
+            below.push_back(edgesBelow(wall, its.members, shapes));
+        }
         staysOpen |= between->areOpen, overlaps |= between->doOverlap, areOfBody &= between->areOfBody;
     }
     wallsBefore.endRun();
@@ -202,9 +208,7 @@ int SurfaceOffsetTool::run() {
     if (!how.hasWalls || (made.empty() && areAllMade)) {
         keepMade(0, walls);
     } else if (areAllMade) {
-        const auto surfaceOf = [](const ZqOwned<zq_surface>& wall) { return wall.get(); };
-        command_fields::keepPlaces(*command(), made, surfaceOf, walls, ShapeOrder::AlongSurfaces);
-        showAll(walls, std::move(made), "wall");
+        showWalls(std::move(made), below);
     }
     std::vector<Dag_node*> between(walls.begin(), walls.end());
     gather(wallGroup, between, "Offset Wall", 1);
@@ -216,6 +220,44 @@ int SurfaceOffsetTool::run() {
            : staysOpen                        ? StaysOpen
            : overlaps                         ? Overlaps
                                               : 0;
+}
+
+CurvesBelow SurfaceOffsetTool::edgesBelow(const ShellWall& wall, std::span<const size_t> members,
+                                          std::span<const ZqOwned<zq_surface>> shapes) {
+    CurvesBelow all;
+    for (const ShellWall::Foot& foot : wall.feet) {
+        const size_t number = members[foot.part];
+        const zq_surface& shape = *shapes[number];
+        const auto isIt = [&](const EdgeBelowWall& known) {
+            const qxLinear::Vector away = nurbs::pointAt(shape, known.uv[0], known.uv[1]) - foot.place;
+            return away.length() <= std::max(tolerance, tolerances.apart);
+        };
+        std::vector<EdgeBelowWall>& edges = surfaces[number].edges;
+        if (const auto known = std::ranges::find_if(edges, isIt); known != edges.end()) {
+            all.push_back(known->number);
+            continue;
+        }
+        EdgeBelowWall edge{++lastEdge};
+        if (zq_cls_pt_srf(&shape, foot.place.data(), edge.uv.data()) == 1)
+            edges.push_back(edge), all.push_back(edge.number);
+    }
+    std::ranges::sort(all);
+    return all;
+}
+
+void SurfaceOffsetTool::showWalls(std::vector<ZqOwned<zq_surface>> made,
+                                  const std::vector<CurvesBelow>& below) {
+    std::vector<const zq_surface*> shapes;
+    for (const ZqOwned<zq_surface>& wall : made) shapes.push_back(wall.get());
+    if (wallsOver.below != below || walls.size() != below.size())
+        wallsOver.follow(*command(), shapes, below, walls);
+    keepMade(made.size(), walls);
+    wallsOver.below.resize(walls.size());
+    for (size_t i = 0; i < made.size(); ++i) show(walls[i], made[i].release(), "wall");
+    std::set<uint64_t> known;
+    for (const CurvesBelow& its : wallsOver.below) known.insert(its.begin(), its.end());
+    for (SurfaceInShell& its : surfaces)
+        std::erase_if(its.edges, [&](const EdgeBelowWall& edge) { return !known.contains(edge.number); });
 }
 
 bool SurfaceOffsetTool::showTogether(Together& its) {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "commands/construction/offset_command.h"
+#include "commands/fillets/chain_results.h"
 #include "commands/fillets/reads_whole_posts.h"
 #include "commands/made_of.h"
 #include "commands/remembered.h"
@@ -10,6 +11,26 @@
 #include "commands/trim/counted_stages.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
+
+/// An edge that a wall stands on is known again by its middle.
+struct EdgeBelowWall {
+    uint64_t number = 0;
+    std::array<double, 2> uv{};
+
+    template <class Io>
+    void fields(Io& io) {
+        io("number", number);
+        io("uv", uv);
+    }
+    bool operator==(const EdgeBelowWall&) const = default;
+};
+
+struct PlacesOn : PlaceOn {
+    using PlaceOn::PlaceOn;
+    void follow(const NewParameters& now, std::vector<EdgeBelowWall>& edges) const {
+        for (EdgeBelowWall& edge : edges) PlaceOn::follow(now, edge.uv);
+    }
+};
 
 struct SurfaceInShell {
     Input<DagNodeInstance> surface;
@@ -29,6 +50,7 @@ struct SurfaceInShell {
         }
         bool operator==(const Results&) const = default;
     } first, second;  ///< on each side
+    std::vector<EdgeBelowWall> edges;
 
     SurfaceInShell() = default;
     SurfaceInShell(DagNodeInstance s) : surface(std::move(s)) {}
@@ -41,6 +63,7 @@ struct SurfaceInShell {
         io("curves", curves, MayGo);
         io("first", first);
         io("second", second);
+        io("edges", edges, PlacesOn(surface), Since(2));
     }
     bool operator==(const SurfaceInShell&) const = default;
 };
@@ -69,8 +92,10 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages,
     /// So many surfaces enclosed a body in the last run in which they did. Where the same ones don't any more, one of its faces is missing.
     int32_t countOfBody = 0;
     Tolerances tolerances;
+    ResultsOverCurves wallsOver;
+    uint64_t lastEdge = 0;  ///< the highest number that one has got
     struct WallsMade {
-        std::vector<ZqOwned<zq_surface>> surfaces;
+        std::vector<ShellWall> walls;
         bool areOpen = false, doOverlap = false, areOfBody = false;
     };
     Remembered<WallsMade> wallsBefore;
@@ -93,6 +118,8 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages,
         io("wallsBefore", wallsBefore, ByHand);
         io("tolerances", tolerances, Since(2));
         io("countOfBody", countOfBody, NotCopied, Since(3));
+        io("wallsOver", wallsOver, NotCopied, Since(4));
+        io("lastEdge", lastEdge, NotCopied, Since(4));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;
@@ -103,6 +130,9 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages,
     struct Together;
     bool isStill(const Together& its) const;
     bool showTogether(Together& its);
+    CurvesBelow edgesBelow(const ShellWall& wall, std::span<const size_t> members,
+                           std::span<const ZqOwned<zq_surface>> shapes);
+    void showWalls(std::vector<ZqOwned<zq_surface>> made, const std::vector<CurvesBelow>& below);
     void showCurves(SurfaceInShell& its, const zq_surface* shape, bool isTrimmed);
 };
 extern template class CommandOf<SurfaceOffsetTool>;

@@ -73,9 +73,8 @@ CurvesBelow ResultsAlongCurves::of(const ChainLines& lines, const ChainStretch& 
     return its;
 }
 
-void ResultsAlongCurves::follow(const MO_Command& command, const std::vector<const zq_surface*>& made,
-                                const std::vector<CurvesBelow>& now,
-                                std::vector<Output<Dag_node*>>& results) {
+void ResultsOverCurves::follow(const MO_Command& command, const std::vector<const zq_surface*>& made,
+                               const std::vector<CurvesBelow>& now, std::vector<Output<Dag_node*>>& results) {
     below.resize(results.size());
     std::vector<Known> known;
     for (size_t i = 0; i < results.size(); ++i) known.push_back({results[i], std::move(below[i])});
