@@ -12,7 +12,7 @@
 #include <utility>
 
 #include "base/os/tasks.h"
-#include "geometry/on_surfaces/surface_walk.h"
+#include "geometry/on_surfaces/sideways_walk.h"
 #include "geometry/transforms.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/curves.h"
@@ -39,7 +39,7 @@ using qxLinear::Vector;
 
 namespace {
 
-using Uv = SurfaceWalk::Uv;
+using Uv = SidewaysWalk::Uv;
 
 /// The offset of one smooth stretch of a curve, or of a polyline's corners.
 class OffsetOnSurface {
@@ -71,7 +71,7 @@ class OffsetOnSurface {
         MC_WayBack back;
         if (!nurbs::evaluate(nurbs::SplineView(moved), t, 1, d)) return std::nullopt;
         for (const int c : {0, 1}) d[c] *= toUv[c], d[moved.dim + c] *= toUv[c];
-        SurfaceWalk walk = m_walk;
+        SidewaysWalk walk = m_walk;
         walk.distance = -m_offset.distance;
         const auto foot = walk.end({d[0], d[1]}, {d[moved.dim], d[moved.dim + 1]});
         if (!foot || zq_eval_srf_0(d[0], d[1], &m_surface, back.place.data()) != 0 ||
@@ -156,7 +156,7 @@ class OffsetOnSurface {
         if (sides.empty()) return nullptr;
         const bool isClosed = zq_q_bs_clsd(&m_curve);
         ZqOwned<zq_spline> made(zq_bs_copy(&m_curve));
-        SurfaceWalk walk = m_walk;
+        SidewaysWalk walk = m_walk;
         walk.steps = 32;
         for (int i = 0; i < count; ++i) {
             const Uv corner = cornerOf(m_curve, i);
@@ -429,7 +429,7 @@ class OffsetOnSurface {
     const zq_spline& m_curve;
     const zq_surface& m_surface;
     const MO_CosOffset& m_offset;
-    SurfaceWalk m_walk;
+    SidewaysWalk m_walk;
     Uv m_reach{};
 };
 

@@ -1,11 +1,11 @@
-#include "geometry/on_surfaces/surface_walk.h"
+#include "geometry/on_surfaces/sideways_walk.h"
 
 #include "nurbs/curves/queries.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using qxLinear::Vector;
 
-struct SurfaceWalk::Place {
+struct SidewaysWalk::Place {
     Uv uv;
     Vector P, Pu, Pv, normal;  ///< not of length 1
     Vector Puu, Puv, Pvv;
@@ -28,7 +28,7 @@ struct SurfaceWalk::Place {
     }
 };
 
-SurfaceWalk::SurfaceWalk(const zq_surface& surface, bool isStraight, double distance)
+SidewaysWalk::SidewaysWalk(const zq_surface& surface, bool isStraight, double distance)
     : distance(distance), m_surface(surface), m_isStraight(isStraight) {
     for (const bool v : {false, true}) {
         const zq_surface::Direction& its = nurbs::directionOf(surface, v);
@@ -38,7 +38,7 @@ SurfaceWalk::SurfaceWalk(const zq_surface& surface, bool isStraight, double dist
     }
 }
 
-std::optional<SurfaceWalk::Uv> SurfaceWalk::end(const Uv& from, const Uv& direction, double ahead) const {
+std::optional<SidewaysWalk::Uv> SidewaysWalk::end(const Uv& from, const Uv& direction, double ahead) const {
     // Half the steps are off by so much more, which tells where none of it would be left.
     const double more = m_isStraight ? 16 : 4;
     const auto fine = endAfter(steps, from, direction, ahead),
@@ -48,7 +48,7 @@ std::optional<SurfaceWalk::Uv> SurfaceWalk::end(const Uv& from, const Uv& direct
     return Uv{limit(0), limit(1)};
 }
 
-std::function<SurfaceWalk::Uv(double)> SurfaceWalk::directionsAt(const Uv& place, const Uv& first) const {
+std::function<SidewaysWalk::Uv(double)> SidewaysWalk::directionsAt(const Uv& place, const Uv& first) const {
     const auto at = placeAt(place);
     if (!at) return nullptr;
     Vector ahead = at->Pu * first[0] + at->Pv * first[1], left = cross(at->normal, ahead);
@@ -56,8 +56,8 @@ std::function<SurfaceWalk::Uv(double)> SurfaceWalk::directionsAt(const Uv& place
     return [=, at = *at](double angle) { return at.along(ahead * std::cos(angle) + left * std::sin(angle)); };
 }
 
-std::optional<SurfaceWalk::Uv> SurfaceWalk::endAfter(int steps, const Uv& from, const Uv& direction,
-                                                     double ahead) const {
+std::optional<SidewaysWalk::Uv> SidewaysWalk::endAfter(int steps, const Uv& from, const Uv& direction,
+                                                       double ahead) const {
     auto at = placeAt(from);
     if (!at) return std::nullopt;
     const Uv across{-direction[1], direction[0]};
@@ -73,7 +73,7 @@ std::optional<SurfaceWalk::Uv> SurfaceWalk::endAfter(int steps, const Uv& from, 
     return at ? std::optional(at->uv) : std::nullopt;
 }
 
-std::optional<SurfaceWalk::Place> SurfaceWalk::placeAt(const Uv& uv) const {
+std::optional<SidewaysWalk::Place> SidewaysWalk::placeAt(const Uv& uv) const {
     for (const int c : {0, 1})
         if (uv[c] < m_first[c] || uv[c] > m_last[c]) return std::nullopt;
     double d[18];
@@ -86,8 +86,8 @@ std::optional<SurfaceWalk::Place> SurfaceWalk::placeAt(const Uv& uv) const {
 }
 
 /// The place next to a point in space, beginning nearby. Where the parameters change their speed, this doesn't.
-std::optional<SurfaceWalk::Place> SurfaceWalk::nextTo(const Vector& point, const Place& from,
-                                                      double step) const {
+std::optional<SidewaysWalk::Place> SidewaysWalk::nextTo(const Vector& point, const Place& from,
+                                                        double step) const {
     constexpr int kCorrections = 3;
     const double near = 1e-9 * std::abs(step);
     std::optional<Place> at = from;
@@ -100,7 +100,8 @@ std::optional<SurfaceWalk::Place> SurfaceWalk::nextTo(const Vector& point, const
 }
 
 /// By the rule of Runge, Kutta and Nyström
-std::optional<SurfaceWalk::Place> SurfaceWalk::straightOn(const Place& from, Vector& way, double step) const {
+std::optional<SidewaysWalk::Place> SidewaysWalk::straightOn(const Place& from, Vector& way,
+                                                            double step) const {
     const Vector first = from.turnOf(way);
     const auto middle = nextTo(from.P + way * (step / 2) + first * (step * step / 8), from, step);
     if (!middle) return std::nullopt;
@@ -114,8 +115,8 @@ std::optional<SurfaceWalk::Place> SurfaceWalk::straightOn(const Place& from, Vec
     return to;
 }
 
-std::optional<SurfaceWalk::Place> SurfaceWalk::onLine(const Place& from, const Uv& direction,
-                                                      double step) const {
+std::optional<SidewaysWalk::Place> SidewaysWalk::onLine(const Place& from, const Uv& direction,
+                                                        double step) const {
     double by = step / (from.Pu * direction[0] + from.Pv * direction[1]).length();
     const auto there = [&] {
         return placeAt({from.uv[0] + by * direction[0], from.uv[1] + by * direction[1]});

@@ -8,12 +8,12 @@
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
 
-class SurfaceWalk {
+class SidewaysWalk {
  public:
     using Uv = std::array<double, 2>;
 
     /// Straight ways turn only as the surface does. Others leave the line at a right angle in the parameters, and keep to that line.
-    SurfaceWalk(const zq_surface& surface, bool isStraight, double distance);
+    SidewaysWalk(const zq_surface& surface, bool isStraight, double distance);
 
     double distance;  ///< to the left, seen from where the normal points to
     int steps = 4;
