@@ -10,7 +10,6 @@
 namespace {
 
 using qxGeom::CompactMesh;
-using qxLinear::AffineMatrix;
 
 /// Hills, of which some sides face away.
 AR_Body hills(int side) {

@@ -20,7 +20,7 @@ function(add_room floor name)
   endif()
   set(target ${floor}_${name})
   add_library(${target} OBJECT ${sources})
-  if(VOREL_FUZZ AND name MATCHES "^(packets|files|scene|universe|display|commands|construction|animation)$")  # what a file passes through
+  if(VOREL_FUZZ AND name MATCHES "^(packets|images|modelling|files|scene|universe|display|commands|construction|animation|bodies|clouds|bridge)$")  # what a file passes through
     target_compile_options(${target} PRIVATE -fsanitize=address -fsanitize-coverage=trace-pc,trace-cmp -UNDEBUG -O1
                                              -fno-omit-frame-pointer)
   endif()

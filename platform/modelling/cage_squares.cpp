@@ -119,69 +119,93 @@ std::vector<double> sharesOf(const std::vector<double>& steps) {
 
 }  // namespace
 
+/// What a layout's nodes and lines have become.
+struct CageSquares::Drawn {
+    std::vector<int32_t> nodes;               ///< vertices
+    std::vector<std::vector<int32_t>> lines;  ///< vertices, from the first node to the other one
+    std::vector<std::vector<double>> steps;   ///< between those
+};
+
 CageSquares::CageSquares(const PanelLayout& layout, int cells, int halved, std::span<const int32_t> former) {
     const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
-    const auto inOf = [&](double length) { return nextCount(length / edge, former); };
     std::vector<double> lengths(layout.groups, 0);
     for (const PanelLayout::Line& line : layout.lines)
         lengths[line.group] = std::max(lengths[line.group], line.length);
-    for (const double length : lengths) counts.push_back(inOf(length));
-    const HalvedEnds ends = halvedEnds(layout);
-    canBeHalved = std::ranges::any_of(ends, [](const auto& its) { return its[0] || its[1]; });
+    for (const double length : lengths) counts.push_back(nextCount(length / edge, former));
     const auto folded = std::ranges::count_if(layout.lines, &PanelLayout::Line::isFolded);
     if (former.size() > lengths.size() + size_t(folded) + 4 * layout.panels.size())
         halved = std::clamp(former.back(), 0, kMostHalved);  // of other panels it may be anything
-    std::vector<std::vector<double>> steps;
-    for (size_t i = 0; i < layout.lines.size(); ++i)
-        steps.push_back(stepsOf(counts[layout.lines[i].group], ends[i], halved));
-    std::vector<int32_t> nodes;
-    for (size_t i = 0; i < layout.nodes.size(); ++i) nodes.push_back(cage.addVertex());
-    std::vector<std::vector<int32_t>> lines;
-    for (const PanelLayout::Line& line : layout.lines) {
-        const std::vector<double> shares = sharesOf(steps[lines.size()]);
-        const size_t count = shares.size() - 1;
-        lines.push_back({nodes[line.nodes[0]]});
-        for (size_t i = 1; i < count; ++i) lines.back().push_back(cage.addVertex());
-        lines.back().push_back(nodes[line.nodes[1]]);
-        for (size_t i = 1; i < count && !line.way.empty(); ++i)
-            onLines.emplace_back(lines.back()[i], line.at(shares[i]));
-    }
-    for (const PanelLayout::Panel& panel : layout.panels) {
-        const auto stepsAlong = [&](int k) {
-            std::vector<double> its = steps[panel.lines[k]];
-            if (layout.lines[panel.lines[k]].nodes[0] != panel.nodes[k]) std::ranges::reverse(its);
-            return its;
-        };
-        const std::vector<double> rows = stepsAlong(0), columns = stepsAlong(1);
-        Grid grid{int(rows.size()), int(columns.size()), {},   {},
-                  sharesOf(rows),   sharesOf(columns),   rows, columns};
-        grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
-        for (int k = 0; k < 4; ++k) {
-            grid.corners[k] = panel.flat[k];
-            std::vector<int32_t> side = lines[panel.lines[k]];
-            if (side[0] != nodes[panel.nodes[k]]) std::ranges::reverse(side);
-            const int last = int(side.size()) - 1;
-            for (int i = 0; i <= last; ++i)
-                (k == 0   ? grid.vertex(i, 0)
-                 : k == 1 ? grid.vertex(grid.rows, i)
-                 : k == 2 ? grid.vertex(last - i, grid.columns)
-                          : grid.vertex(0, last - i)) = side[i];
-        }
-        m_grids.push_back(std::move(grid));
-    }
+
+    const Drawn drawn = drawLines(layout, halved);
+    for (const PanelLayout::Panel& panel : layout.panels) m_grids.push_back(gridOn(panel, layout, drawn));
     for (Grid& grid : m_grids) fill(grid);
-    for (size_t i = 0; i < layout.lines.size(); ++i) {
-        if (!layout.lines[i].isFolded) continue;
-        counts.push_back(-1 - int(i));
-        for (size_t k = 1; k < lines[i].size(); ++k)
-            for (const auto& [a, b] :
-                 {std::pair(lines[i][k - 1], lines[i][k]), {lines[i][k], lines[i][k - 1]}})
-                if (const int32_t e = cage.find(a, b); e != qxGeom::kNone) cage.editEdge(e) = qxDGD::kSharp;
-    }
+    crease(layout, drawn);
     for (const PanelLayout::Panel& panel : layout.panels)
         counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
     if (halved > 0) counts.push_back(halved);
-    // Where that many creases and borders meet, the surface goes through the vertex.
+    placeNodes(layout, drawn);
+}
+
+CageSquares::Drawn CageSquares::drawLines(const PanelLayout& layout, int halved) {
+    Drawn drawn;
+    const HalvedEnds ends = halvedEnds(layout);
+    canBeHalved = std::ranges::any_of(ends, [](const auto& its) { return its[0] || its[1]; });
+    for (size_t i = 0; i < layout.nodes.size(); ++i) drawn.nodes.push_back(cage.addVertex());
+    for (size_t i = 0; i < layout.lines.size(); ++i) {
+        const PanelLayout::Line& line = layout.lines[i];
+        drawn.steps.push_back(stepsOf(counts[line.group], ends[i], halved));
+        const std::vector<double> shares = sharesOf(drawn.steps[i]);
+        const size_t count = shares.size() - 1;
+        std::vector<int32_t>& its = drawn.lines.emplace_back();
+        its.push_back(drawn.nodes[line.nodes[0]]);
+        for (size_t k = 1; k < count; ++k) its.push_back(cage.addVertex());
+        its.push_back(drawn.nodes[line.nodes[1]]);
+        for (size_t k = 1; k < count && !line.way.empty(); ++k)
+            onLines.emplace_back(its[k], line.at(shares[k]));
+    }
+    return drawn;
+}
+
+/// Its sides are there, its inside isn't.
+CageSquares::Grid CageSquares::gridOn(const PanelLayout::Panel& panel, const PanelLayout& layout,
+                                      const Drawn& drawn) {
+    const auto stepsAlong = [&](int k) {
+        std::vector<double> its = drawn.steps[panel.lines[k]];
+        if (layout.lines[panel.lines[k]].nodes[0] != panel.nodes[k]) std::ranges::reverse(its);
+        return its;
+    };
+    const std::vector<double> rows = stepsAlong(0), columns = stepsAlong(1);
+    Grid grid{int(rows.size()), int(columns.size()), {},   {},
+              sharesOf(rows),   sharesOf(columns),   rows, columns};
+    grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
+    for (int k = 0; k < 4; ++k) {
+        grid.corners[k] = panel.flat[k];
+        std::vector<int32_t> side = drawn.lines[panel.lines[k]];
+        if (side[0] != drawn.nodes[panel.nodes[k]]) std::ranges::reverse(side);
+        const int last = int(side.size()) - 1;
+        for (int i = 0; i <= last; ++i)
+            (k == 0   ? grid.vertex(i, 0)
+             : k == 1 ? grid.vertex(grid.rows, i)
+             : k == 2 ? grid.vertex(last - i, grid.columns)
+                      : grid.vertex(0, last - i)) = side[i];
+    }
+    return grid;
+}
+
+/// Along folds.
+void CageSquares::crease(const PanelLayout& layout, const Drawn& drawn) {
+    for (size_t i = 0; i < layout.lines.size(); ++i) {
+        if (!layout.lines[i].isFolded) continue;
+        counts.push_back(-1 - int(i));
+        const std::vector<int32_t>& line = drawn.lines[i];
+        for (size_t k = 1; k < line.size(); ++k)
+            for (const auto& [a, b] : {std::pair(line[k - 1], line[k]), {line[k], line[k - 1]}})
+                if (const int32_t e = cage.find(a, b); e != qxGeom::kNone) cage.editEdge(e) = qxDGD::kSharp;
+    }
+}
+
+/// Where that many creases and borders meet, the surface goes through the vertex.
+void CageSquares::placeNodes(const PanelLayout& layout, const Drawn& drawn) {
     constexpr int kMeet = 3;
     for (size_t i = 0; i < layout.places.size(); ++i) {
         const bool isOnOutline = i < layout.corners.size();
@@ -192,9 +216,9 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, int halved, std::
         const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
             return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
         });
-        atNodes.emplace_back(nodes[i], layout.places[i]);
+        atNodes.emplace_back(drawn.nodes[i], layout.places[i]);
         if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
-            held.emplace_back(nodes[i], layout.places[i]);
+            held.emplace_back(drawn.nodes[i], layout.places[i]);
     }
 }
 

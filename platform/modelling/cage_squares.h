@@ -70,6 +70,12 @@ class CageSquares {
     static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
     void fill(Grid& grid);
 
+    struct Drawn;
+    Drawn drawLines(const PanelLayout& layout, int halved);
+    static Grid gridOn(const PanelLayout::Panel& panel, const PanelLayout& layout, const Drawn& drawn);
+    void crease(const PanelLayout& layout, const Drawn& drawn);
+    void placeNodes(const PanelLayout& layout, const Drawn& drawn);
+
     struct Square {
         int grid, i, j;
     };

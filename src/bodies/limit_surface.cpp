@@ -400,20 +400,74 @@ static void leaveTrims(const SubdivFace& face) {
     whole->setTrimInfo(std::move(trims));
 }
 
+/// As if no surface were right.
+CageChanges SubdivLimitSurface::allOf(const Subdiv::Cage& cage) const {
+    CageChanges all;
+    cage.eachFace([&](int32_t f) { all.touched.push_back(f); });
+    m_body.eachFace([&](const SubdivFace& face) {
+        if (!cage.hasFace(face.id)) all.removed.push_back(face.id);
+    });
+    return all;
+}
+
+struct SubdivLimitSurface::Turnover {
+    std::vector<int32_t> standing;  ///< faces that keep their nodes
+    Surfaces theirs;
+    std::vector<FaceSlot> slots;  ///< of all others
+    std::vector<SubdivFaceRef> leaving;
+};
+
+/// Faces with another number of surfaces than before get other nodes.
+SubdivLimitSurface::Turnover SubdivLimitSurface::makeFaces(const Subdiv::Cage& cage,
+                                                           const std::vector<int32_t>& faces,
+                                                           const Surfaces& surfaces,
+                                                           const std::vector<int32_t>& removed,
+                                                           FaceLooks& looks) {
+    Turnover made;
+    const auto leave = [&](int32_t f) {
+        if (m_body.getFace(f)) made.leaving.push_back(m_body.m_faces[f]);
+    };
+    size_t next = 0;
+    for (const int32_t f : faces) {
+        const std::span all(&surfaces[next], qxDGA::limitSurfaceCount(cage, f));
+        next += all.size();
+        const SubdivFace* face = m_body.getFace(f);
+        if (face && face->patches.size() == all.size()) {
+            made.standing.push_back(f);
+            made.theirs.insert(made.theirs.end(), all.begin(), all.end());
+            continue;
+        }
+        made.slots.push_back({f, makeFace(m_body, f, all)});
+        looks.add(*made.slots.back().face, face);
+        leave(f);
+    }
+    for (const int32_t f : removed) {
+        leave(f);
+        if (m_body.getFace(f)) made.slots.push_back({f, nullptr});
+    }
+    return made;
+}
+
+/// Answers those that somebody follows: they have to be there until the others show.
+static std::vector<SubdivFaceRef> deleteUnfollowed(std::vector<SubdivFaceRef> leaving) {
+    std::vector<const Dag_node*> gone;
+    for (const SubdivFaceRef& face : leaving)
+        gone.insert(gone.end(), face->patches.begin(), face->patches.end());
+    const auto followed = std::ranges::stable_partition(leaving, [&](const SubdivFaceRef& face) {
+        return std::ranges::none_of(
+            face->patches, [&](const Dag_node* patch) { return MO_is_followed_on_patch(patch, gone); });
+    });
+    for (const SubdivFaceRef& face : std::span(leaving.begin(), followed.begin()))
+        DAG_delete_node(face->node);
+    return {followed.begin(), followed.end()};
+}
+
 void SubdivLimitSurface::run() {
     if (&m_body.keeper() != &m_body) return;  // it has no surfaces of its own
     const qxHearthBase::RecordsStay stay;
     const Subdiv::Cage cage = m_body.getControlCage();
     const bool renewsAll = std::exchange(m_mustRenew, false);
-    CageChanges changes = changesBetween(m_shown, cage);
-    if (renewsAll) {
-        changes.touched.clear();
-        cage.eachFace([&](int32_t f) { changes.touched.push_back(f); });
-        changes.removed.clear();
-        m_body.eachFace([&](const SubdivFace& face) {
-            if (!cage.hasFace(face.id)) changes.removed.push_back(face.id);
-        });
-    }
+    const CageChanges changes = renewsAll ? allOf(cage) : changesBetween(m_shown, cage);
     m_hasFailed = false;
     if (changes.isNone()) return;
 
@@ -427,55 +481,27 @@ void SubdivLimitSurface::run() {
     }
 
     m_isAtWork = true;
-    std::vector<FaceSlot> slots;
-    std::vector<SubdivFaceRef> leaving;
-    std::vector<int32_t> standing;
-    Surfaces theirs;
     FaceLooks looks(m_body);
-    const auto leave = [&](int32_t f) {
-        if (m_body.getFace(f)) leaving.push_back(m_body.m_faces[f]);
-    };
-    size_t next = 0;
-    for (const int32_t f : faces) {
-        const std::span all(&surfaces[next], qxDGA::limitSurfaceCount(cage, f));
-        next += all.size();
-        const SubdivFace* face = m_body.getFace(f);
-        if (face && face->patches.size() == all.size()) {
-            standing.push_back(f);
-            theirs.insert(theirs.end(), all.begin(), all.end());
-            continue;
-        }
-        slots.push_back({f, makeFace(m_body, f, all)});
-        looks.add(*slots.back().face, face);
-        leave(f);
-    }
-    for (const int32_t f : changes.removed) {
-        leave(f);
-        if (m_body.getFace(f)) slots.push_back({f, nullptr});
-    }
+    Turnover made = makeFaces(cage, faces, surfaces, changes.removed, looks);
     looks.apply(cage);
-    letGiveWay(m_shown, leaving, cage, slots, looks.areAllNew(cage));
-    std::vector<const Dag_node*> gone;
-    for (const SubdivFaceRef& face : leaving)
-        gone.insert(gone.end(), face->patches.begin(), face->patches.end());
-    const auto followed = std::ranges::stable_partition(leaving, [&](const SubdivFaceRef& face) {
-        return std::ranges::none_of(
-            face->patches, [&](const Dag_node* patch) { return MO_is_followed_on_patch(patch, gone); });
-    });
-    for (const SubdivFaceRef& face : std::span(leaving.begin(), followed.begin()))
-        DAG_delete_node(face->node);
+    letGiveWay(m_shown, made.leaving, cage, made.slots, looks.areAllNew(cage));
+    const std::vector<SubdivFaceRef> followed = deleteUnfollowed(std::move(made.leaving));
 
-    replaceRecorded(standing, theirs, renewsAll);
+    replaceRecorded(made.standing, made.theirs, renewsAll);
     {
         const qxHearthBase::Unrecorded unrecorded;
-        reshape(standing, theirs);
+        reshape(made.standing, made.theirs);
     }
     for (const SubdivFaceRef& face : followed) leaveTrims(*face);
-    qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots), renewsAll);
+    qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(made.slots), renewsAll);
     for (const SubdivFaceRef& face : followed) std::ranges::for_each(face->patches, MO_draw_beside_patch);
     for (const SubdivFaceRef& face : followed) DAG_delete_node(face->node);
     m_isAtWork = false;
-    // Message handlers may have deleted some of what they heard of.
+    dropBroken(faces);
+}
+
+/// Message handlers may have deleted some of what they heard of.
+void SubdivLimitSurface::dropBroken(const std::vector<int32_t>& faces) {
     const auto isWhole = [](const SubdivFace& face) {
         return isInScene(face.node) && std::ranges::all_of(face.patches, isInScene);
     };

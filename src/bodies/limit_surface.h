@@ -10,6 +10,8 @@
 
 namespace qxDMD {
 
+class FaceLooks;
+
 /// Where one state of a cage differs from another.
 struct CageChanges {
     std::vector<int32_t>
@@ -78,7 +80,12 @@ class SubdivLimitSurface final : public Dependent {
  private:
     friend class ShownCommand;
     using Surfaces = std::vector<qxZQ::zqCompactSurface>;
+    struct Turnover;
     void run() override;
+    CageChanges allOf(const Subdiv::Cage& cage) const;
+    Turnover makeFaces(const Subdiv::Cage& cage, const std::vector<int32_t>& faces, const Surfaces& surfaces,
+                       const std::vector<int32_t>& removed, FaceLooks& looks);
+    void dropBroken(const std::vector<int32_t>& faces);
     Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
     void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
     void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);

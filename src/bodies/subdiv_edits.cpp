@@ -29,7 +29,6 @@
 #include "universe/universe.h"
 
 using qxGeom::kNone;
-using qxHearthBase::Touched;
 using qxHearthBase::TouchedAll;
 
 namespace qxDMD {

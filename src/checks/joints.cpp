@@ -405,32 +405,66 @@ void show(std::unique_ptr<DISP_CurveContinuity> check, bool hasFault, bool makes
 
 }  // namespace
 
-std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
-    const DISP_JointLimits limits = this->limits();
-    const bool wanted[3] = {m_settings.wants(McheckKind::G0), m_settings.wants(McheckKind::G1),
-                            m_settings.wants(McheckKind::G2)};
-    const MS_CheckSettings settings{.angles = wanted[1] || wanted[2], .curvatures = wanted[2]};
-    std::array<McheckColumn, 3> columns;
-    columns.fill(McheckColumn(m_shapes.size()));
-    const auto note = [&](const Joint& joint, uint32_t faults, const std::vector<Point>& places) {
+/// The columns for G0, G1 and G2, as far as they are asked for.
+class McheckJoints::Faults {
+ public:
+    explicit Faults(const McheckJoints& joints) : limits(joints.limits()) {
+        const McheckSettings& asked = joints.m_settings;
+        m_wanted = {asked.wants(McheckKind::G0), asked.wants(McheckKind::G1), asked.wants(McheckKind::G2)};
+        settings.angles = m_wanted[1] || m_wanted[2], settings.curvatures = m_wanted[2];
+        columns.fill(McheckColumn(joints.m_shapes.size()));
+    }
+
+    /// False where there are none that count.
+    bool note(const Joint& joint, uint32_t faults, const std::vector<Point>& places) {
         // Where there is a kink, nobody can call the curvature one: who asks for that alone hears of it there.
-        const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK && wanted[1] ? 1 : 2;
-        if (faults == 0 || !wanted[level]) return false;
+        const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK && m_wanted[1] ? 1 : 2;
+        if (faults == 0 || !m_wanted[level]) return false;
         for (const size_t shape : joint.shapes) {
             McheckAnswer& answer = columns[level][shape];
             if (!answer) answer.emplace();
             answer->places.insert(answer->places.end(), places.begin(), places.end());
         }
         return true;
-    };
+    }
 
-    // Contacts draw their curves from the scene, one after the other. They are measured on all cores.
-    struct Measured {
-        const Joint* joint;
-        MoContact contacts[2];
-        uint32_t faults = 0;
-        std::vector<Point> places = {};
-    };
+    std::array<McheckColumn, 3> columns;
+    MS_CheckSettings settings;
+    const DISP_JointLimits limits;
+
+ private:
+    std::array<bool, 3> m_wanted;
+};
+
+struct McheckJoints::Measured {
+    const Joint* joint;
+    MoContact contacts[2];
+    uint32_t faults = 0;
+    std::vector<Point> places = {};
+
+    bool hasContacts() const { return contacts[0].isValid() && contacts[1].isValid(); }
+
+    void run(const MS_CheckSettings& settings, const DISP_JointLimits& limits) {
+        if (joint->isSlit) faults = DISP_GAP;
+        if (!hasContacts()) return;
+        auto results = MS_check_joint(contacts[0], contacts[1], settings);
+        const auto noteWorst = [&](auto measure) {
+            if (const MS_CheckResult* worst = MS_worst_of(results, measure)) places = {worst->first.point};
+        };
+        if (joint->isSlit) return noteWorst(&MS_CheckResult::gap);
+        const auto isBeside = [&](const MS_CheckResult& result) { return !joint->holds(result.first.point); };
+        if (!std::ranges::all_of(results, isBeside)) std::erase_if(results, isBeside);
+        for (const MS_CheckResult& result : results)
+            faults |= faultsOf(limits, result.gap, result.angle, result.curvature);
+        if (faults)
+            noteWorst(faults & DISP_GAP    ? &MS_CheckResult::gap
+                      : faults & DISP_KINK ? &MS_CheckResult::angle
+                                           : &MS_CheckResult::curvature);
+    }
+};
+
+/// Contacts draw their curves from the scene, one after the other. They are measured on all cores.
+std::vector<McheckJoints::Measured> McheckJoints::measureFaces(const Faults& by) const {
     std::vector<Measured> measured;
     std::unordered_map<size_t, MoContact> drawn;
     for (const Joint& joint : m_joints) {
@@ -446,48 +480,35 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         }
         measured.push_back(std::move(each));
     }
-    qxUtil::parallelFor(measured.size(), 1, [&](size_t i) {
-        Measured& each = measured[i];
-        if (each.joint->isSlit) each.faults = DISP_GAP;
-        if (!each.contacts[0].isValid() || !each.contacts[1].isValid()) return;
-        auto results = MS_check_joint(each.contacts[0], each.contacts[1], settings);
-        if (each.joint->isSlit) {
-            if (const MS_CheckResult* worst = MS_worst_of(results, &MS_CheckResult::gap))
-                each.places = {worst->first.point};
-            return;
-        }
-        const auto isBeside = [&](const MS_CheckResult& result) {
-            return !each.joint->holds(result.first.point);
-        };
-        if (!std::ranges::all_of(results, isBeside)) std::erase_if(results, isBeside);
-        for (const MS_CheckResult& result : results)
-            each.faults |= faultsOf(limits, result.gap, result.angle, result.curvature);
-        const auto measure = each.faults & DISP_GAP    ? &MS_CheckResult::gap
-                             : each.faults & DISP_KINK ? &MS_CheckResult::angle
-                                                       : &MS_CheckResult::curvature;
-        if (each.faults)
-            if (const MS_CheckResult* worst = MS_worst_of(results, measure))
-                each.places = {worst->first.point};
-    });
-    for (const Measured& each : measured) {
-        const bool isFault = note(*each.joint, each.faults, each.places);
-        if (m_settings.keepsLocators && each.contacts[0].isValid() && each.contacts[1].isValid())
-            show(each.contacts[0], each.contacts[1], settings, limits, isFault || !m_settings.errorsOnly);
-    }
+    qxUtil::parallelFor(measured.size(), 1, [&](size_t i) { measured[i].run(by.settings, by.limits); });
+    return measured;
+}
 
-    // Of curves only ends run on into each other: where they cross, nothing is meant to be smooth.
+/// Of curves only ends run on into each other: where they cross, nothing is meant to be smooth.
+void McheckJoints::checkCurves(Faults& found) const {
     for (const Joint& joint : m_joints) {
         if (!m_shapes[joint.shapes[0]].isCurve()) continue;
         const MoContact contacts[2] = {MoContact(m_shapes[joint.shapes[0]].at),
                                        MoContact(m_shapes[joint.shapes[1]].at)};
         auto check = DISP_create_curve_continuity(contacts[0], contacts[1]);
         if (!check) continue;
-        check->limits = limits;
-        const DISP_CurveContinuity::Joint& found = check->joint();
-        if (found.gap < 0 || found.gap > limits.mostGap) continue;
-        const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
-        const bool isFault = note(joint, faults, {found.ends[0]});
+        check->limits = found.limits;
+        const DISP_CurveContinuity::Joint& its = check->joint();
+        if (its.gap < 0 || its.gap > found.limits.mostGap) continue;
+        const uint32_t faults = faultsOf(found.limits, its.gap, its.angle, its.curvature);
+        const bool isFault = found.note(joint, faults, {its.ends[0]});
         if (m_settings.keepsLocators) show(std::move(check), faults != 0, isFault);
     }
-    return columns;
+}
+
+std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
+    Faults found(*this);
+    for (const Measured& each : measureFaces(found)) {
+        const bool isFault = found.note(*each.joint, each.faults, each.places);
+        if (m_settings.keepsLocators && each.hasContacts())
+            show(each.contacts[0], each.contacts[1], found.settings, found.limits,
+                 isFault || !m_settings.errorsOnly);
+    }
+    checkCurves(found);
+    return std::move(found.columns);
 }

@@ -37,6 +37,10 @@ class McheckJoints {
     bool isDoubled(const Joint& joint) const;
     std::vector<int> sides(bool asSeen) const;
     DISP_JointLimits limits() const;
+    class Faults;
+    struct Measured;
+    std::vector<Measured> measureFaces(const Faults& by) const;
+    void checkCurves(Faults& found) const;
 
     std::vector<McheckShape>& m_shapes;
     const McheckSettings& m_settings;

@@ -27,7 +27,6 @@ using qxLinear::Vector;
 using scene_test::edit;
 using scene_test::redo;
 using scene_test::undo;
-using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::IsEmpty;
 

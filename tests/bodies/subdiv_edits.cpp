@@ -15,9 +15,6 @@
 
 namespace {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
-
 class BodyEdits : public Bodies {
  protected:
     static constexpr auto flat = [](int, int) { return 0.0; };

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
-# Looks for scene files or IGES files that do harm, on one core, until it is stopped:
+# Looks for files that do harm: scenes, IGES files, or pictures, scans and polygons, on one core, until it is stopped:
 #
-#     tests/fuzz/run.sh [seconds] [scene_file|iges_file]
+#     tests/fuzz/run.sh [seconds] [scene_file|iges_file|imported_file]
 #
 # What it finds is left in build-fuzz/finds/, and `build-fuzz/tests/fuzz/fuzz_PROGRAM FILE` shows it again: crashes, leaks,
 # and files that take too long or too much memory. What was learnt stays in build-fuzz/PROGRAM/ for the next run. Needs the

@@ -25,7 +25,6 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <gp_Elips.hxx>
-#include <numbers>
 #include <random>
 #include <set>
 
@@ -39,7 +38,6 @@
 namespace {
 
 using namespace iges_tests;
-using std::numbers::pi;
 
 const gp_Ax2 upright(gp_Pnt(1, 2, 3), gp_Dir(0, 0, 1));
 const gp_Ax2 tilted(gp_Pnt(1, 2, 3), gp_Dir(1, 2, 2));

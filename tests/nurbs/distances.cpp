@@ -16,7 +16,6 @@
 
 namespace {
 
-using nurbs::DeviationRules;
 using nurbs::Extreme;
 using nurbs::largestDeviation;
 using nurbs::leastDistance;

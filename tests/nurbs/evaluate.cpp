@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr double kPi = std::numbers::pi;
-
 struct DeleteSurface {
     void operator()(zq_surface* s) const { zq_delete(&s); }
 };

@@ -11,8 +11,6 @@ namespace {
 /// What was written comes back as the objects that a reader takes one by one.
 class KernelPackets : public testing::Test {
  protected:
-    using Write = std::function<void(qxZQ::WriteInterface&)>;
-
     void write(const std::vector<const zq_ob*>& objects) {
         packets.write([&](ioWriteContext& io) {
             qxZQ::WriteInterface out(io);

@@ -8,8 +8,6 @@
 #include "options/table.h"
 #include "options/values.h"
 
-using testing::ElementsAre;
-
 namespace {
 
 TEST(Symbols, ANumberStaysInItsRange) {

@@ -12,7 +12,6 @@
 
 namespace {
 
-using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::Vector;
 

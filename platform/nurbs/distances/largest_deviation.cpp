@@ -139,95 +139,110 @@ class PeakSearch {
         halves.push_back(first), halves.push_back(second);
     }
 
-    Look look(Piece piece) const {
-        const Window& w = piece.window;
-        const int across = piece.span->directions() == 2 ? kPlaces : 1;
-        const auto atShare = [&](int d, double share) {
-            return std::lerp(w.from[d], w.to[d], 0.5 + 0.5 * share);
-        };
-        const auto nothing = [&] { return piece.bound = kNothing; };
-        if (across > 1) {
-            const double reach = 0.5 * std::hypot(w.to[0] - w.from[0], w.to[1] - w.from[1]);
-            if (!piece.span->sheet->contains(atShare(0, 0), atShare(1, 0), reach))
-                return nothing(), Look{piece, {}};
+    /// The places of a piece, and what they have in common.
+    struct Sampled {
+        Place places[kPlaces][kPlaces];
+        int count = 0, counting = 0, beyond = 0;
+        double highest = kNothing, leastBeyond = HUGE_VAL;
+        Vector3 min = {HUGE_VAL, HUGE_VAL, HUGE_VAL}, max = -1.0 * min;  ///< of the feet
+        double step = 0, way[2] = {};  ///< the longest between neighbours; of all in a row
+
+        void note(const Place& place) {
+            ++count;
+            counting += place.counts;
+            beyond += place.foot.beyond > 0;
+            highest = std::max(highest, place.value);
+            leastBeyond = std::min(leastBeyond, place.foot.beyond);
+            for (int c = 0; c < 3; ++c) {
+                min[c] = std::min(min[c], place.foot.place[c]);
+                max[c] = std::max(max[c], place.foot.place[c]);
+            }
         }
+        void measureWays(int across) {
+            for (int d = 0; d < (across > 1 ? 2 : 1); ++d)
+                for (int i = 0; i < (d ? kPlaces : across); ++i) {
+                    double row = 0;
+                    for (int k = 1; k < kPlaces; ++k) {
+                        const double one = length(d ? places[i][k].point - places[i][k - 1].point
+                                                    : places[k][i].point - places[k - 1][i].point);
+                        step = std::max(step, one), row += one;
+                    }
+                    way[d] = std::max(way[d], row);
+                }
+        }
+    };
+
+    static double atShare(const Piece& piece, int d, double share) {
+        return std::lerp(piece.window.from[d], piece.window.to[d], 0.5 + 0.5 * share);
+    }
+    static bool isBesideSheet(const Piece& piece) {
+        const Window& w = piece.window;
+        const double reach = 0.5 * std::hypot(w.to[0] - w.from[0], w.to[1] - w.from[1]);
+        return !piece.span->sheet->contains(atShare(piece, 0, 0), atShare(piece, 1, 0), reach);
+    }
+
+    Look look(const Piece& piece) const {
+        const int across = piece.span->directions() == 2 ? kPlaces : 1;
         Look result{piece, {}};
         result.best.value = kNothing;
+        const auto leaveOut = [&] { return result.piece.bound = kNothing, result; };
+        if (across > 1 && isBesideSheet(piece)) return leaveOut();
+
         const auto offer = [&](const Place& place) {
             if (place.counts && place.value > result.best.value) result.best = place;
         };
-
-        Place places[kPlaces][kPlaces];
-        Vector3 min = {HUGE_VAL, HUGE_VAL, HUGE_VAL}, max = -1.0 * min;
-        double highest = kNothing, leastBeyond = HUGE_VAL;
-        int counting = 0, beyond = 0;
+        Sampled its;
         for (int i = 0; i < kPlaces; ++i)
             for (int j = 0; j < across; ++j) {
-                Place& place = places[i][j] =
-                    placeAt(*piece.span, atShare(0, GapModel::kPlaces[i]), atShare(1, GapModel::kPlaces[j]));
-                if (!std::isfinite(place.value)) return nothing(), result.piece = piece, result;
+                Place& place = its.places[i][j] =
+                    placeAt(*piece.span, atShare(piece, 0, GapModel::kPlaces[i]),
+                            atShare(piece, 1, GapModel::kPlaces[j]));
+                if (!std::isfinite(place.value)) return leaveOut();
                 offer(place);
-                counting += place.counts;
-                beyond += place.foot.beyond > 0;
-                highest = std::max(highest, place.value);
-                leastBeyond = std::min(leastBeyond, place.foot.beyond);
-                for (int c = 0; c < 3; ++c) {
-                    min[c] = std::min(min[c], place.foot.place[c]);
-                    max[c] = std::max(max[c], place.foot.place[c]);
-                }
+                its.note(place);
             }
+        its.measureWays(across);
 
-        double step = 0, way[2] = {};  // the longest between neighbours; of all in a row
-        for (int d = 0; d < (across > 1 ? 2 : 1); ++d)
-            for (int i = 0; i < (d ? kPlaces : across); ++i) {
-                double row = 0;
-                for (int k = 1; k < kPlaces; ++k) {
-                    const double one = length(d ? places[i][k].point - places[i][k - 1].point
-                                                : places[k][i].point - places[k - 1][i].point);
-                    step = std::max(step, one), row += one;
-                }
-                way[d] = std::max(way[d], row);
-            }
         // The distance changes by no more than the way does.
-        const double farFromPlace = (across > 1 ? 0.75 : 0.55) * step;
-        result.piece.halvedIn = way[1] > way[0];
-        result.piece.bound = highest + farFromPlace;
+        const double farFromPlace = (across > 1 ? 0.75 : 0.55) * its.step;
+        result.piece.halvedIn = its.way[1] > its.way[0];
+        result.piece.bound = its.highest + farFromPlace;
         if (m_sign < 0) result.piece.bound = std::min(result.piece.bound, 0.0);
-        const bool allBeside = beyond == kPlaces * across && !m_rules.withBeyond;
-        if (counting == 0 &&
-            ((allBeside && leastBeyond > 1.1 * farFromPlace) || step <= 1e-3 * m_ground.size())) {
-            result.piece.bound = kNothing;
-            return result;
-        }
+        const bool allBeside = its.beyond == its.count && !m_rules.withBeyond;
+        if (its.counting == 0 &&
+            ((allBeside && its.leastBeyond > 1.1 * farFromPlace) || its.step <= 1e-3 * m_ground.size()))
+            return leaveOut();
         if (m_sign > 0 && across > 1)
-            result.piece.bound = std::min(result.piece.bound, boundBetween(places, step));
-        if (m_ground.hasMoreSpansThan(kFewSpans, min, max)) return result;
+            result.piece.bound = std::min(result.piece.bound, boundBetween(its.places, its.step));
+        if (m_ground.hasMoreSpansThan(kFewSpans, its.min, its.max)) return result;
 
-        const bool byHeight = beyond > 0 && !m_rules.withBeyond;
-        result.piece.isOnBorder = byHeight || counting < kPlaces * across;
-        GapModel::Samples samples;
-        for (int i = 0; i < kPlaces; ++i)
-            for (int j = 0; j < kPlaces; ++j) {
-                const Place& place = places[i][across > 1 ? j : 0];
-                samples[i][j] = byHeight ? m_sign * place.foot.height : place.value;
-            }
+        const bool byHeight = its.beyond > 0 && !m_rules.withBeyond;
+        result.piece.isOnBorder = byHeight || its.counting < its.count;
+        const GapModel::Samples samples = samplesOf(its, across, byHeight);
         const GapModel model(samples);
-        const double top = result.best.value;
-        const double modelled = std::max(top, model.range().high) + 4 * model.error;
+        const double modelled = std::max(result.best.value, model.range().high) + 4 * model.error;
         if (modelled < result.piece.bound) {
             result.piece.bound = modelled;
             if (across > 1) result.piece.halvedIn = isRougherAcross(samples);
         }
         const bool hasKnownEdges = piece.span->sheet && piece.span->sheet->region;
         if (hasKnownEdges && !byHeight && !m_rules.onlyMutual &&
-            model.rises(GapModel::kErrorRise * model.error)) {
-            result.piece.bound = kNothing;
-            return result;
-        }
+            model.rises(GapModel::kErrorRise * model.error))
+            return leaveOut();
         const auto [s, t] = peakOf(model, across > 1);
-        offer(placeAt(*piece.span, atShare(0, s), atShare(1, t)));
+        offer(placeAt(*piece.span, atShare(piece, 0, s), atShare(piece, 1, t)));
         result.piece.bound = std::max(result.piece.bound, result.best.value);
         return result;
+    }
+
+    GapModel::Samples samplesOf(const Sampled& its, int across, bool byHeight) const {
+        GapModel::Samples samples;
+        for (int i = 0; i < kPlaces; ++i)
+            for (int j = 0; j < kPlaces; ++j) {
+                const Place& place = its.places[i][across > 1 ? j : 0];
+                samples[i][j] = byHeight ? m_sign * place.foot.height : place.value;
+            }
+        return samples;
     }
 
     /// Between two hills of the other shape, both are as far away along a ridge, which no quadratic follows. Any mean of their distances

@@ -20,7 +20,6 @@
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
-using qxHearthBase::Touched;
 using qxHearthBase::TouchedAll;
 
 using Clusters = std::vector<Cl_Cluster*>;

@@ -23,8 +23,6 @@
 #include "scene/shapes/vertices.h"
 
 using qxLinear::AffineMatrix;
-using qxLinear::HPoint;
-using qxLinear::ProjMatrix;
 
 namespace {
 

@@ -30,7 +30,6 @@
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
-using qxLinear::toDegrees;
 using qxLinear::toRadians;
 using qxLinear::Vector;
 

@@ -20,7 +20,6 @@
 #include "vorel/VoTM.h"
 
 using qxLinear::AffineMatrix;
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {

@@ -24,6 +24,6 @@ bool cutDown(Spline_surface* record, const double part[4]);
 void deleteCurvesBeside(const Spline_surface* record);
 
 /// Takes all of that through a map, without telling anybody. The surface has its new knots already.
-void carryAlong(Spline_surface* record, const zq_surface* surface, zq_face* faces, const ParameterMap& map);
+void carryAlong(Spline_surface* record, zq_face* faces, const ParameterMap& map);
 
 }  // namespace api

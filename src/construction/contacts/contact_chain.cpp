@@ -19,7 +19,7 @@ using qxLinear::Point;
 
 namespace {
 
-void joinTo(const MoContact& neighbour, MoContact::End end, const MoContact::Joint& joint, MoContact& added) {
+void joinTo(MoContact::End end, const MoContact::Joint& joint, MoContact& added) {
     added.scaleParameter(joint.ratio);
     if (joint.of == end) added.reverse();
     added.setJoined(true);
@@ -49,7 +49,7 @@ bool MoMultiContact::add(MoContact contact, Continuity wanted) {
         const auto at = end == MoContact::Start ? m_contacts.begin() : m_contacts.end() - 1;
         const auto joint = at->connects(end, contact, wanted);
         if (!joint) continue;
-        joinTo(*at, end, *joint, contact);
+        joinTo(end, *joint, contact);
         at->setJoined(true);
         m_contacts.insert(at + end, std::move(contact));
         m_ends.clear();

@@ -11,7 +11,6 @@
 using qxLinear::epsilonTol;
 using qxLinear::Normal;
 using qxLinear::Plane;
-using qxLinear::Point;
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
-using qxLinear::Point;
 using qxLinear::Vector;
 
 AffineMatrix qxSid::Canvas::toWorld() const {

@@ -12,8 +12,6 @@
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
-using qxLinear::Point;
-
 DISP_CloudMinMax::DISP_CloudMinMax(CD_Cloud* cloud, Dag_node* shape) : m_cloud(cloud) {
     constexpr int kOnCurves = 25, kOnSurfaces = 5;
     node = shape;

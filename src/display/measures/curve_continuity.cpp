@@ -5,8 +5,6 @@
 
 #include "shapes/chains/continuity.h"
 
-using qxLinear::Vector;
-
 DISP_CurveContinuity::DISP_CurveContinuity(const MoContact& first, const MoContact& second)
     : DISP_ContactMeasure({first, second}) {}
 

@@ -23,7 +23,6 @@
 #include "universe/windows.h"
 
 using qxLinear::Point;
-using qxLinear::Vector;
 
 namespace {
 

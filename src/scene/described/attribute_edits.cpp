@@ -23,7 +23,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 
-using qxLinear::AffineMatrix;
 using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::Vector;

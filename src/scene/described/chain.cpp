@@ -10,7 +10,6 @@
 
 using qxLinear::Normal;
 using qxLinear::Point;
-using qxLinear::toDegrees;
 using qxLinear::toRadians;
 using qxLinear::Vector;
 

@@ -3,7 +3,6 @@
 
 #include <cfloat>
 #include <cmath>
-#include <numbers>
 
 #include "../surfaces.h"
 #include "display/entities/displayables.h"
@@ -18,7 +17,6 @@
 namespace {
 
 using namespace surface_tests;
-using std::numbers::pi;
 using Triple = std::array<double, 3>;
 
 constexpr double kOrigin[] = {0, 0, 0}, kTop[] = {0, 0, 6};
