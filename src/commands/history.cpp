@@ -253,6 +253,16 @@ void endHistory(const std::vector<MO_Command*>& commands) {
     }
 }
 
+/// A surface goes on ending where others do that stay, such as fillets: without what follows their curves they couldn't be made again.
+bool followsOneThatStays(const MO_Command& trim, const std::vector<MO_Command*>& ending) {
+    if (!(trim.row.traits & kEndsWhenResultIsTrimmed)) return false;
+    for (const MO_CmdReference* input = trim.constructors; input; input = input->next)
+        if (input->curve && MO_cos_is_trim_boundary(input->curve))
+            for (const MO_Command* maker : MO_cmd_users(input->curve, NodeUse::Made))
+                if (std::ranges::find(ending, maker) == ending.end()) return true;
+    return false;
+}
+
 }  // namespace
 
 void MO_cmd_delete_history_of(Dag_node* node, bool throughCurves) {
@@ -264,7 +274,9 @@ void MO_cmd_delete_history_of(Dag_node* node, bool throughCurves) {
         return false;
     });
     sort(makers);
-    endHistory(makers);
+    std::vector<MO_Command*> ending = makers;
+    std::erase_if(ending, [&](const MO_Command* command) { return followsOneThatStays(*command, makers); });
+    endHistory(ending);
 }
 
 void MO_cmd_delete_history_of(MO_Curve_on_Surface* curve) {

@@ -4,6 +4,7 @@
 
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -119,18 +120,35 @@ TEST_F(RegionsAfterEdits, StayWhatWasPicked) {
          {{43.6, -9.6}},
          {5, 0}},
     };
-    for (const auto& [name, cutters, picks, step] : cases) {
-        SCOPED_TRACE(name);
-        Cut edited(cutters), fresh(cutters);
-        edited.keep(picks);
-        const double before = PatchworkTrims::areaOf(edited.panel);
-        PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
-        fresh.keep(picks);
-        PatchworkTrims::moveTo(edited.cutters.back(), step[0], step[1]);
-        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 0.1);
-        PatchworkTrims::moveTo(edited.cutters.back(), 0, 0);
-        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), before, 0.1);
-    }
+    for (const bool isStored : {false, true})
+        for (const auto& [name, cutters, picks, step] : cases) {
+            SCOPED_TRACE(testing::Message() << name << (isStored ? ", read from a file" : ""));
+            Cut edited(cutters), fresh(cutters);
+            edited.keep(picks);
+            const double before = PatchworkTrims::areaOf(edited.panel);
+            PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
+            fresh.keep(picks);
+            const double after = PatchworkTrims::areaOf(fresh.panel);
+            Dag_node *panel = edited.panel, *cutter = edited.cutters.back();
+            VO_Universe *const own = VO_getUniverse(), *read = nullptr;
+            if (isStored) {
+                Dag_node* const all =
+                    commands_test::put(DAG_new_node("all"));  // files have what lies beside the world
+                for (Dag_node* const each : edited.cutters) DAG_group_general(all, each, true, true);
+                DAG_group_general(all, panel, true, true);
+                DAG_set_name(panel, "panel"), DAG_set_name(cutter, "cutter");
+                commands_test::readBack(read);
+                panel = commands_test::findNamed("panel"), cutter = commands_test::findNamed("cutter");
+                ASSERT_TRUE(panel && cutter);
+            }
+            PatchworkTrims::moveTo(cutter, step[0], step[1]);
+            EXPECT_NEAR(PatchworkTrims::areaOf(panel), after, 0.1);
+            PatchworkTrims::moveTo(cutter, 0, 0);
+            EXPECT_NEAR(PatchworkTrims::areaOf(panel), before, 0.1);
+            if (read) VO_freeUniverse(&read, false), VO_setUniverse(own);
+            TearDown();
+            SetUp();
+        }
 }
 
 /// Lines go on over the seams of tubes and balls, and lie there in other parts once they have moved.

@@ -14,6 +14,7 @@
 #include "commands/deform/deform.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rebuild_surface.h"
@@ -154,6 +155,18 @@ TEST_F(Rounds, GoRoundARimOnceThatIsDrawnInHalves) {
     }
     EXPECT_NEAR(run(), pi * R * R * h - along(2 * pi * R, 2) + around(2), 2);
     EXPECT_EQ(round->fillets.size(), 1u);
+}
+/// Whoever ends the history of a wall ends what has made it. The wall goes on ending where the round takes over.
+TEST_F(Rounds, GoOnWhereWallsHaveNoHistoryAnyMore) {
+    const Outline foot = rectangle(0, 0, 40, 30, 0);
+    prism(foot, 20), uprights(foot, 20, 4);
+    run();
+    edit([&] {
+        for (Dag_node* const wall : faces) MO_cmd_delete_history_of(wall, true);
+    });
+    setRadius(6);
+    EXPECT_EQ(round->command()->status, 0);
+    EXPECT_NEAR(volume(), (40 * 30 - (4 - pi) * 6 * 6) * 20, 0.5);
 }
 /// A bore in a cylinder's wall comes up to its rim, which is drawn in one piece or in two.
 TEST_F(Rounds, TellThatABoreTakesTheRoomBesideARim) {

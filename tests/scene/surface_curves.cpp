@@ -11,6 +11,7 @@
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -60,6 +61,16 @@ TEST_F(SurfaceCurves, OfTrimEdgesComeWithTheFirstOne) {
         EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE_TRIMMED);
         redo();
     }
+}
+
+TEST_F(SurfaceCurves, ThatLeaveATrimShowInTheNodesType) {
+    DAG_add_zq_face(m_node, makeFace(DAG_get_zq_surface(m_node), {makeCircle(0.5, 0.5, 0.2)}).release());
+    DAG_delete_curve_on_surface(draw(0.9));
+    ASSERT_EQ(DAG_get_type(m_node), DAG_SURFACE_TRIMMED);
+    edit([&] { DAG_let_curve_leave_trims(DAG_get_curves_on_surface(m_node)); });
+    EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE_WITH_CURVES);
+    undo();
+    EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE_TRIMMED);
 }
 
 TEST_F(SurfaceCurves, AreDeletedOnceByWhoIsToldThatTheyGo) {

@@ -268,6 +268,39 @@ Region::Region(const zq_face* face, const zq_mmbox& around) {
     index();
 }
 
+Region::Filed Region::filed() const {
+    Filed filed;
+    filed.periods = {m_period[0], m_period[1]};
+    for (const Span& s : m_spans) {
+        const auto points = m_points.begin() + static_cast<ptrdiff_t>(s.points);
+        filed.degrees.push_back(s.degree);
+        filed.numbers.insert(filed.numbers.end(), {s.from[0], s.from[1], s.to[0], s.to[1]});
+        filed.numbers.insert(filed.numbers.end(), points, points + 3 * (s.degree + 1));
+    }
+    return filed;
+}
+
+Region::Region(const Filed& filed) {
+    constexpr double kLeastWeight = 1e-100;
+    size_t count = 0;
+    bool isSound = qx::arePlaces(filed.numbers) && qx::arePlaces(filed.periods);
+    for (const int32_t degree : filed.degrees) {
+        isSound = isSound && degree >= 1 && degree <= kMaxDegree;
+        if (isSound) count += 4 + 3 * (static_cast<size_t>(degree) + 1);
+    }
+    if (isSound && count == filed.numbers.size()) {
+        std::ranges::copy(filed.periods, m_period);
+        const double* next = filed.numbers.data();
+        for (const int32_t degree : filed.degrees) {
+            m_spans.push_back({{}, {}, {next[0], next[1]}, {next[2], next[3]}, degree, m_points.size()});
+            next += 4;
+            for (int i = 0; i <= degree; ++i, next += 3)
+                m_points.insert(m_points.end(), {next[0], next[1], next[2] > kLeastWeight ? next[2] : 1});
+        }
+    }
+    index();
+}
+
 template <class Spans>
 void Region::add(const Spans& refs) {
     constexpr size_t kMostly = 3 * 4;  // numbers of a cubic span

@@ -1,7 +1,9 @@
 // The part of the parameter plane that closed curves bound, for many questions. Curves are read at full precision:
 // nothing is replaced by a polygon.
 #pragma once
+#include <array>
 #include <cstddef>
+#include <cstdint>
 #include <vector>
 
 #include "nurbs/fwd.h"
@@ -22,6 +24,16 @@ class Region {
     /// For questions about places in this box alone: boundaries beside it are left out, which saves time where there are many.
     Region(const zq_face* face, const zq_mmbox& around);
     explicit Region(const zq_boundary* boundaries);
+
+    /// What files have of it.
+    struct Filed {
+        std::vector<int32_t> degrees;  ///< of its spans
+        std::vector<double> numbers;   ///< where each starts and ends, and its Bezier points (w u, w v, w)
+        std::array<double, 2> periods{};
+    };
+    Filed filed() const;
+    /// Empty where these are damaged.
+    explicit Region(const Filed& filed);
 
     /// Also true on the boundary, within the tolerance. On a periodic surface boundaries may run on beyond the domain:
     /// there the parameters count whole periods away too.

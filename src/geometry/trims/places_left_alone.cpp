@@ -96,9 +96,14 @@ class Drawing {
 };
 
 std::map<DrawnAs, Drawing> drawingsOf(const std::vector<CurveAsTrimmed>& curves) {
-    std::map<DrawnAs, Drawing> drawings;
-    for (const CurveAsTrimmed& curve : curves) drawings[curve.drawing].add(curve);
-    return drawings;
+    std::map<DrawnAs, Drawing> all;
+    CurveDrawings drawings;
+    for (const CurveAsTrimmed& curve : curves) {
+        DrawnAs its = curve.drawing;
+        if (curve.alike) its.drawer = drawings.of(curve.alike).drawer;
+        all[its].add(curve);
+    }
+    return all;
 }
 DrawnAs drawnAs(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
     const auto [drawer, source] = drawings.of(curve);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/linear/points.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/faces/region.h"
 #include "shapes/regions/uv_curve.h"
 
@@ -29,6 +30,7 @@ struct CurveAsTrimmed {
     CosSides sides;
     std::vector<std::array<double, 2>> parameters;
     std::vector<qxLinear::Point> places;  ///< the same on the surface
+    KnownCurve alike = {};  ///< from files, which name no commands here: the same one has drawn it
 };
 /// What was drawn on a surface when a stage was cut, and what became of it.
 struct TrimPicture {

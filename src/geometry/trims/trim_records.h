@@ -170,7 +170,7 @@ struct TrimStage {
     uint64_t state = 0;
     std::vector<TrimDivision> divisions = {};  ///< of the regions that it has left, one after the other
     /// All that was drawn there, and what became of it: when somebody picked, and when the faces were cut last. Null where they aren't what
-    /// was picked, and in files.
+    /// was picked, and from older files.
     std::shared_ptr<const TrimPicture> asDrawn = nullptr, amid = nullptr;
 
     bool leavesNothing() const { return faces && !faces->ring; }

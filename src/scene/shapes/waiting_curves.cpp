@@ -3,7 +3,10 @@
 #include <utility>
 
 #include "events/events.h"
+#include "scene/contents_swap.h"
+#include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 #include "scene/undo.h"
 
 using qxHearthBase::ModelCommand;
@@ -24,6 +27,8 @@ class TurnFlags final : public ModelCommand<TurnFlags> {
     bool turn() {
         m_curve->flags ^= m_turned;
         m_curve->flags |= COS_CHANGED;
+        const Spline_surface* const surface = DAG_get_spline_surface(m_curve->surfaceNode);
+        if (surface && m_turned & COS_TRIM_EDGE) DAG_put_type(surface->node, DAG_type_of_surface(surface));
         MSG_send_cos_modified(m_curve);
         return true;
     }
