@@ -130,7 +130,8 @@ class WholeWindow {
     CurveDrawings m_drawings;
 };
 
-/// Its command finds nowhere to draw anything: of what it has left, this may bound no trim, as what an intersection draws on the cutter.
+/// Its command finds nowhere to draw anything: of what it has left, this may bound no trim, as what an intersection draws on the cutter, or what
+/// was thrown onto the other wall of a tube.
 bool isDrawerAway(const MO_Curve_on_Surface* piece) {
     const MO_Command* const drawer = MO_cos_drawer(piece);
     for (const MO_CmdReference* made = drawer ? drawer->targets : nullptr; made; made = made->next)
@@ -153,10 +154,12 @@ std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Su
     return WholeWindow(piece).pieces;
 }
 
+bool MO_is_piece_there(const MO_Curve_on_Surface* piece) {
+    return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece) && !isDrawerAway(piece);
+}
+
 bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
     if (!MO_cos_is_trim_boundary(curve)) return isAnyPieceThere(curve->surfaceNode);
-    return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
-        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece) && !isDrawerAway(piece);
-    });
+    return std::ranges::any_of(MO_pieces_of_window(curve), MO_is_piece_there);
 }
