@@ -111,7 +111,8 @@ class WholeWindow {
         const auto endsOf = [](const trim_selector::Edge& edge) {
             return UvEnds{edge.course.start, edge.course.end};
         };
-        // Lines that cross each other have their ends elsewhere, and bound the window together.
+        // Lines that cross each other have their ends elsewhere, and bound the window together. Sides of windows that overlap do so, too,
+        // but each has closed its own.
         const auto runsOn = [&](const trim_selector::Edge& line) {
             const auto isMet = [&](const nurbs::UvPoint& end) {
                 return std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
@@ -119,6 +120,7 @@ class WholeWindow {
                 });
             };
             return !line.ranges.empty() && !line.course.isClosed() &&
+                   !(line.curve->flags & COS_WINDOW_PIECE) &&
                    !(isMet(line.course.start) && isMet(line.course.end));
         };
         const bool itRunsOn = runsOn(*its);
