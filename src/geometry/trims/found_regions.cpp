@@ -40,7 +40,9 @@ bool TrimCut::hasLeftWithRing(const trim_selector& selector) const {
     };
     const auto wasAround = [](const trim_selector::Edge& edge) { return MO_trim_lies_inside(edge) == true; };
     // Where windows overlap, it lay in several of them.
-    const auto hasLeftOne = [&](const auto& edge) { return wasAround(edge) && hasLeftWithWindow(edge.curve); };
+    const auto hasLeftOne = [&](const auto& edge) {
+        return wasAround(edge) && hasLeftWithWindow(edge.curve);
+    };
     return std::ranges::any_of(selector.edges, wasAround) &&
            (std::ranges::none_of(selector.edges,
                                  [&](const auto& edge) { return wasAround(edge) && isStillAround(edge); }) ||
