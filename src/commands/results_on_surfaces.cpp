@@ -199,7 +199,7 @@ bool DrawingOn::take(const UvCurves& curves) {
     m_isFollowed = MO_is_trimmed_along(m_surface, m_first);
     const bool isDrawnWhole = m_first || (m_ofInputs && m_ofInputs->areDrawnWhole) ||
                               std::ranges::any_of(m_outputs, MO_comes_back_to_trim) ||
-                              (m_outputs.empty() && MO_may_complete_window(m_drawer, m_surface));
+                              (m_outputs.empty() && MO_may_complete_window(m_drawer, m_surface, curves));
     m_parts =
         MO_parts_on(m_surface, isDrawnWhole ? nullptr : MO_faces_read(m_surface).get(), curves, m_ofInputs);
     return m_parts.size() > 0;

@@ -128,6 +128,7 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
         {"over the border", {{3, 1}, {4, 1}, {3.5, 1}, {1, 2}, {0, 1}, {1, 1}}},
         {"from the border", {{4, 1}, {3.7, 1}, {3, 1}, {2.5, 0}, {1, 1}}},
         {"from corner to corner", {{1, 1}, {4, 2}, {4, 0}, {3, 1}}},
+        {"beside all of it", {{3, 1}, {9, 1}, {1, 1}, {1, -9}, {3, 1}}},
         {"from a joint", {{2.25, 1}, {2, 1}, {1.75, 1}, {2, 1}, {1, 1}, {2.25, 1}}},
     };
     for (const bool arePlates : {false, true})

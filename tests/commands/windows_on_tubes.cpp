@@ -108,6 +108,10 @@ TEST_F(WindowsOnTubes, LeaveTheOtherWallWhole) {
             expectWithout(areaAbove(Diamond, 0));
             move(sides, {50, 20});
             expectWithout(areaAbove(Diamond, 20));
+            move(sides, {3 * kLength, 20});
+            expectWithout(0);
+            move(sides, {50, 20});
+            expectWithout(areaAbove(Diamond, 20));
             roll(seam + 180);
             expectWithout(areaAbove(Diamond, 20));
         }

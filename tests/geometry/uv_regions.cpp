@@ -188,6 +188,23 @@ TEST(UvRegions, MeetASideInOnePlaceWhereACurvePressesAgainstIt) {
     }
 }
 
+/// Bores in a row touch each other there, but for a hair by which they were fitted.
+TEST(UvRegions, MayBeginWhereTheyTouchAHole) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    for (const double off : {-1e-7, 4e-8, 1e-7, 1e-6})
+        for (const double aside : {0., 1e-7, -1e-7}) {
+            const Spline hole = circle(3 - off, 2 + aside, 0.5), next = circle(2, 2, 0.5);
+            const zq_spline *const first[] = {hole.get()}, *const second[] = {next.get()};
+            const std::vector<UvRegion> before = MO_uv_regions(whole.get(), first, 0.001);
+            const auto around = std::ranges::max_element(before, {}, areaOf);
+            ASSERT_NE(around, before.end());
+            const std::vector<UvRegion> regions = MO_uv_regions(around->get(), second, 0.001);
+            ASSERT_EQ(regions.size(), 2u) << off << ' ' << aside;
+            EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), pi / 4, 1e-4);
+        }
+}
+
 TEST(UvRegions, StayWhereACurveCrossesOneSideNextToACornerAndTouchesTheOther) {
     const Surface plane = makePlane(7, 4);
     const Face face = makeRegion(plane.get(), {{1, 1}, {2, 1}, {2, 2}, {1, 2}});

@@ -291,10 +291,13 @@ bool passes(const zq_spline& curve, double t) {
     return (t - curve.start() > least && curve.end() - t > least) || isClosed(curve);
 }
 
-/// A curve that passes a place by a hair goes through it.
+/// A curve that passes a place by a hair goes through it. Where a ring begins as near to it, it does so there: between both, a part of the
+/// hair would lie on the other side.
 void leadTo(const Point& place, UvCutter& led, double t) {
     const double start = led.curve->start(), end = led.curve->end(), least = ZQ_tol_knot * (end - start);
-    if (t - start > least && end - t > least) {
+    const auto offAt = [&](double its) { return distance(pointAt(*led.curve, its), place); };
+    const bool isAtJoint = isClosed(*led.curve) && offAt(end) <= 2 * offAt(t);
+    if (!isAtJoint && t - start > least && end - t > least) {
         led.meetings.push_back(t);
         led.ledTo.emplace_back(t, place);
     } else {

@@ -10,6 +10,7 @@
 #include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/drawn_sources.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/inputs.h"
@@ -19,6 +20,7 @@
 #include "commands/trim/window_sides.h"
 #include "construction/dependence_things.h"
 #include "geometry/trims/left_behind.h"
+#include "geometry/trims/overlapped_windows.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "scene/shapes/geometry.h"
@@ -185,6 +187,9 @@ void completeTrim(Dag_node* surface, const WindowPieces& all, const EndsOnSurfac
     }
     if (open.empty()) return;
     const uint32_t stage = *open.begin();
+    CurveSet window;
+    for (const WindowPiece& piece : all) window.insert(piece.curve);
+    if (OverlappedWindows(*DAG_get_trim_face(surface)->stages[stage]).contain(window)) return;
     for (const WindowPiece& piece : all) {
         if (isCut(piece) && (piece.curve->trimStage == stage || !open.contains(piece.curve->trimStage)))
             continue;
@@ -322,7 +327,11 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
         if (MO_trim_cmd_find(surface)) completeTrim(surface, window.pieces, ends);
 }
 
-bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
+bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface, const UvCurves& curves) {
+    if (!dynamic_cast<const DrawsFromSources*>(drawer.object.get())) return false;
+    const EndsOnSurface ends(*DAG_get_zq_surface(surface));
+    const auto isRing = [&](const UvCurve& curve) { return ends.isRing(MO_uv_ends_of(*curve.spline)); };
+    if (std::ranges::all_of(curves, isRing)) return false;
     const bool isCut = isCutAlongPieces(drawer);
     if (drawer.status == 0 && !isCut && !hasClosedWindow(drawer)) return false;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)

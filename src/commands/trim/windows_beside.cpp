@@ -104,7 +104,7 @@ void MO_let_leave_picks(const SetInOrder<const TrimStage*>& stages, const Ground
 
 void MO_let_windows_leave(const MO_Command& drawer) {
     for (const MO_CmdReference* its = drawer.constructors; its; its = its->next)
-        if (its->node && !its->isPart && DAG_get_zq_surface(its->node) && DAG_get_trim_face(its->node))
+        if (its->node && DAG_get_zq_surface(its->node) && DAG_get_trim_face(its->node))
             letWindowsLeave(its->node), cutOutAlongOthers(its->node);
 }
 

@@ -211,8 +211,7 @@ std::vector<MO_Curve_on_Surface*> MO_others_of_window(const MO_Curve_on_Surface*
     if (its == window.pieces.end()) return others;
     const RingsSeen& seen = window.seenFrom(*its);
     for (const PieceThere& other : window.pieces)
-        if (!DAG_is_curve_waiting(other.curve) && !DAG_stays_curve_behind(other.curve) &&
-            seen.areInOneRing(its->source, other.source))
+        if (MO_is_piece_there(other.curve) && seen.areInOneRing(its->source, other.source))
             others.push_back(other.curve);
     return others;
 }

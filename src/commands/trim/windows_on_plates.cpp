@@ -14,6 +14,8 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/left_behind.h"
+#include "geometry/trims/overlapped_windows.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -101,6 +103,7 @@ WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
         m_former.push_back({its.curve, its.window, MO_middle_in_world(its.curve), isWaiting, std::move(stage),
                             its.curve->trimStage, its.curve->surfaceNode, MO_cos_sides(its.curve)});
     }
+    forgetOverlapped();
     forgetPieces();
     for (const Former& its : m_former) m_there[its.plate].insert(its.window);
 }
@@ -115,6 +118,20 @@ SparedCurves WindowsOnPlates::spared() const {
             plates != cutOutOf.end() && !plates->second.contains(its.plate))
             spared.insert(its.curve);
     return spared;
+}
+
+void WindowsOnPlates::forgetOverlapped() {
+    std::map<std::pair<size_t, const Dag_node*>, CurveSet> windows;
+    for (const Former& its : m_former) windows[{its.window, its.plate}].insert(its.curve);
+    std::unordered_map<const TrimStage*, OverlappedWindows> stages;
+    for (Former& its : m_former) {
+        if (!its.stage) continue;
+        CurveSet window = windows.at({its.window, its.plate});
+        if (its.curve->flags & COS_WINDOW_PIECE)
+            for (const MO_Curve_on_Surface* piece : MO_pieces_of_window(its.curve)) window.insert(piece);
+        if (stages.try_emplace(its.stage.get(), *its.stage).first->second.contain(window))
+            its.stage = nullptr;
+    }
 }
 
 /// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate

@@ -39,6 +39,7 @@ class WindowsOnPlates {
         CosSides sides;
     };
     using Windows = std::unordered_set<size_t>;
+    void forgetOverlapped();
     void forgetPieces();
     void joinTrims(Dag_node* plate, const DrawnWindows& its) const;
     void tellReaders(Dag_node* plate, int added, const std::shared_ptr<const TrimStage>& stage) const;

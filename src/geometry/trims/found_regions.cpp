@@ -24,15 +24,29 @@
 using namespace edge_ranges;
 using namespace region_shapes;
 
+/// All pieces of its window have gone on to other plates.
+static bool hasLeftWithWindow(const MO_Curve_on_Surface* piece) {
+    const auto isThere = [=](const MO_Curve_on_Surface* its) {
+        return its->surfaceNode == piece->surfaceNode && MO_is_piece_there(its);
+    };
+    return piece->surfaceNode && piece->flags & COS_WINDOW_PIECE && DAG_is_curve_waiting(piece) &&
+           !DAG_is_ground_inside(piece) && std::ranges::none_of(MO_pieces_of_window(piece), isThere);
+}
+
 bool TrimCut::hasLeftWithRing(const trim_selector& selector) const {
     const auto isStillAround = [this](const trim_selector::Edge& edge) {
         const std::optional<size_t> curve = numberOf(edge.curve);
         return (curve && !m_stretches[*curve].empty()) || DAG_is_ground_inside(edge.curve) == true;
     };
     const auto wasAround = [](const trim_selector::Edge& edge) { return MO_trim_lies_inside(edge) == true; };
+    // Where windows overlap, it lay in several of them.
+    const auto hasLeftOne = [&](const auto& edge) {
+        return wasAround(edge) && hasLeftWithWindow(edge.curve);
+    };
     return std::ranges::any_of(selector.edges, wasAround) &&
-           std::ranges::none_of(selector.edges,
-                                [&](const auto& edge) { return wasAround(edge) && isStillAround(edge); });
+           (std::ranges::none_of(selector.edges,
+                                 [&](const auto& edge) { return wasAround(edge) && isStillAround(edge); }) ||
+            std::ranges::any_of(selector.edges, hasLeftOne));
 }
 
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {

@@ -111,7 +111,8 @@ class WholeWindow {
         const auto endsOf = [](const trim_selector::Edge& edge) {
             return UvEnds{edge.course.start, edge.course.end};
         };
-        // Lines that cross each other have their ends elsewhere, and bound the window together.
+        // Lines that cross each other have their ends elsewhere, and bound the window together. Sides of windows that overlap do so, too,
+        // but each has closed its own.
         const auto runsOn = [&](const trim_selector::Edge& line) {
             const auto isMet = [&](const nurbs::UvPoint& end) {
                 return std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
@@ -119,6 +120,7 @@ class WholeWindow {
                 });
             };
             return !line.ranges.empty() && !line.course.isClosed() &&
+                   !(line.curve->flags & COS_WINDOW_PIECE) &&
                    !(isMet(line.course.start) && isMet(line.course.end));
         };
         const bool itRunsOn = runsOn(*its);
@@ -130,7 +132,8 @@ class WholeWindow {
     CurveDrawings m_drawings;
 };
 
-/// Its command finds nowhere to draw anything: of what it has left, this may bound no trim, as what an intersection draws on the cutter.
+/// Its command finds nowhere to draw anything: of what it has left, this may bound no trim, as what an intersection draws on the cutter, or what
+/// was thrown onto the other wall of a tube.
 bool isDrawerAway(const MO_Curve_on_Surface* piece) {
     const MO_Command* const drawer = MO_cos_drawer(piece);
     for (const MO_CmdReference* made = drawer ? drawer->targets : nullptr; made; made = made->next)
@@ -153,10 +156,12 @@ std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Su
     return WholeWindow(piece).pieces;
 }
 
+bool MO_is_piece_there(const MO_Curve_on_Surface* piece) {
+    return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece) && !isDrawerAway(piece);
+}
+
 bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
     if (!MO_cos_is_trim_boundary(curve)) return isAnyPieceThere(curve->surfaceNode);
-    return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
-        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece) && !isDrawerAway(piece);
-    });
+    return std::ranges::any_of(MO_pieces_of_window(curve), MO_is_piece_there);
 }
