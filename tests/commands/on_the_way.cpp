@@ -1,4 +1,7 @@
 // Wherever inputs have been on the way, the result is that of where they are now.
+#include "application/change.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/skin.h"
@@ -84,6 +87,29 @@ TEST_F(OnTheWay, NothingOfThatIsLeft) {
                 EXPECT_LT(distance(place(found), place(wanted)), 1e-6) << name << ' ' << u << ' ' << v;
             }
     }
+}
+
+/// The fillet is the elder one, and begins to trim the panel when a wall stands on its edge.
+TEST_F(OnTheWay, WallsStandOnWhatElderFilletsLeave) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    auto rounded = std::make_unique<FilletSrf>();
+    rounded->first = {panel}, rounded->second = {sheet({30, 0, 0}, {0, 100, 0}, {0, 0, 60})};
+    rounded->settings.radius = 5;
+    FilletSrf& fillet = install(std::move(rounded));
+    auto standing = std::make_unique<Draft>();
+    standing->curves = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
+    standing->standsOnSurface = true, standing->height.add(0, 10);
+    const Draft& draft = install(std::move(standing));
+    MSG_send_update();
+
+    FilletSettings trimming = fillet.settings;
+    trimming.trim = EndTrim::Surfaces;
+    change(&fillet, &FilletSrf::settings, trimming);
+    MSG_send_update();
+    ASSERT_EQ(draft.walls.size(), 1u);
+    const zq_mmbox& wall = *zq_box(DAG_get_zq_surface(draft.walls[0]));
+    EXPECT_NEAR(wall.min[0], 35, 1e-3);
+    EXPECT_NEAR(wall.max[0], 100, 1e-3);
 }
 
 }  // namespace
