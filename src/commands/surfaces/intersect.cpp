@@ -409,6 +409,7 @@ bool Intersect::isMeantHidden() const {
 
 bool Intersect::isToldMore() const {
     if (command()->status == kLeftOpen) return true;
+    if (uncutTarget.flush.empty() && uncutFirst.flush.empty()) return false;  // users cut all of it by hand
     return isOnBoth && !plane && (uncutTarget.isToldMore(onTarget) || uncutFirst.isToldMore(onFirst)) &&
            !firstSheets.doOnlyPart(first.place()) && !targetSheets.doOnlyPart(target.place());
 }
