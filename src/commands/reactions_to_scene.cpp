@@ -10,6 +10,7 @@
 #include "commands/history.h"
 #include "commands/playback.h"
 #include "commands/recording.h"
+#include "commands/users_tell.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
 #include "references/placements.h"
@@ -273,6 +274,7 @@ void onNodeVisible(int, Dag_node* node, int visible) {
 void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {
     constexpr int kInvisible = 0x4;
     if (mask & kInvisible) onNodeVisible(code, node, !value);
+    if (mask & kInvisible && value) eachCommand("Hidden", node, Reads, MO_users_have_told);
 }
 
 void wakeAll() {

@@ -552,4 +552,39 @@ TEST_F(BodiesOnAGrid, MayBeCutFaceByFace) {
     expectVolume(all);
 }
 
+/// The wall of a pocket lies flush with that of an earlier one, and follows once the others tell that the pocket is cut out. The status is
+/// true as soon as the last face is hidden.
+TEST_F(BodiesOnAGrid, HavePocketsCutFaceByFaceBesideOthers) {
+    struct Case {
+        const char* name;
+        Box earlier, pocket;
+        std::optional<size_t> flush;  ///< the wall's number
+    };
+    const Box drawn{{0, 0, 0}, {60, 40, 30}};
+    for (const Case& its :
+         {Case{"walls that overlap", {{20, -5, 10}, {40, 20, 40}}, {{10, 5, 5}, {30, 20, 40}}, 3},
+          Case{"pockets apart", {{35, 20, 20}, {70, 50, 40}}, {{10, -5, 5}, {30, 15, 40}}, {}}}) {
+        SCOPED_TRACE(its.name);
+        Shape all = in(drawn);
+        Dag_node* const whole = goOn(draw(drawn), all, Op::CutOut, draw(its.earlier), in(its.earlier));
+        const std::vector<Dag_node*> ofWhole = faces;
+        Dag_node* const pocket = draw(its.pocket);
+        meet(pocket, whole);
+        const Shape next = made(all, Op::CutOut, in(its.pocket));
+        const std::vector<Dag_node*> walls = childrenOf(pocket);
+        const auto cutWall = [&](size_t i) {
+            if (i != its.flush) cutTo(next, in(its.pocket), {walls[i]}, all), MSG_send_update();
+        };
+        const auto cutWhole = [&] { cutTo(next, all, ofWhole), MSG_send_update(); };
+        if (its.flush) cutWhole();
+        for (size_t i = 0; i + 1 < walls.size(); ++i) cutWall(i);
+        if (!its.flush) cutWhole();
+        cutWall(walls.size() - 1);
+        expectShape(next);
+        for (const MO_Command* const command : MO_commands()) EXPECT_EQ(command->status, 0);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 }  // namespace

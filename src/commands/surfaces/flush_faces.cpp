@@ -58,10 +58,10 @@ void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs&
         haveParted(target, first, choice, tolerance))
         choice.kept = Kept::First;  // users have left both, and go on
     const bool isOutsideOff = isOutsideGone(offTarget), areAlike = isOutsideOff == isOutsideGone(offFirst),
-               isToChoose = (offTarget.empty() && offFirst.empty()) || choice.isOpen();
+               isToChoose = offTarget.empty() || offFirst.empty() || choice.isOpen();
     const bool areUnited = !isOutsideOff && !isOutsideGone(offFirst);
     bool isTargetLarger = isOutsideOff && !areAlike;
-    if (!areAlike)
+    if (!areAlike && !isToChoose)
         choice = {};  // of what is cut out neither stays
     else if (choice.kept == Kept::Unknown)
         choice.note(target.faces, first.faces, pairs, tolerance);

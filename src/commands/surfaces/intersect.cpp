@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/other_edges.h"
 #include "commands/registry.h"
@@ -404,6 +405,13 @@ bool Intersect::isHiddenThere(const Dag_node* face) const {
 
 bool Intersect::isMeantHidden() const {
     return !plane && isOnBoth && uncutTarget.isToldByHidden(onTarget, uncutFirst, onFirst);
+}
+
+bool Intersect::isToldMore() const {
+    if (command()->status == kLeftOpen) return true;
+    if (uncutTarget.flush.empty() && uncutFirst.flush.empty()) return false;  // users cut all of it by hand
+    return isOnBoth && !plane && (uncutTarget.isToldMore(onTarget) || uncutFirst.isToldMore(onFirst)) &&
+           !firstSheets.doOnlyPart(first.place()) && !targetSheets.doOnlyPart(target.place());
 }
 
 void Intersect::lookBack() {

@@ -83,6 +83,8 @@ struct Intersect final : LedByGroups<WithHand<CommandOf<Intersect>>>,
     bool isHiddenThere(const Dag_node* face) const;
     /// Nothing is left of two bodies that only touch: what they have in common is meant, or one that the other covers is cut.
     bool isMeantHidden() const override;
+    /// They have cut one of two bodies all along the other one. Or something was left open, and may be closed by now.
+    bool isToldMore() const override;
     /// The other side of a sheet or plane counts as the one behind it. Those of a group tell that together.
     bool turnSheet();
     /// A plane takes the place of a surface, and a surface that of the plane.

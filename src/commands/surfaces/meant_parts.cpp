@@ -38,7 +38,7 @@ void tellByOtherBody(MeetingBody& its, const MeetingBody& other) {
     const auto isHidden = [&](const Dag_node* face) { return its.uncut.isHiddenSince(face); };
     if (std::ranges::none_of(its.uncut.inside, isHidden) && std::ranges::none_of(its.uncut.outside, isHidden))
         return;
-    if (its.meant || isCut(its)) return;
+    if (its.meant || isCut(its) || its.uncut.isCrossed(its.drawn)) return;
     if (const std::set<CutPart> parts = MO_parts_cut_off(other.uncut.telling(other.drawn)); parts.size() == 1)
         its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
 }

@@ -311,6 +311,13 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
     isInsideGone = part->isInsideGone();
 }
 
+bool UncutFaces::isToldMore(const DrawnLines& drawn) const {
+    const auto isCutBesideFlush = [this](const MO_Curve_on_Surface* line) {
+        return line && MO_cos_is_trim_boundary(line) && !isFlush(line->surfaceNode);
+    };
+    return !isInsideGone && std::ranges::any_of(drawn, isCutBesideFlush) && partCutOffKnown(telling(drawn));
+}
+
 void UncutFaces::meetTouched(bool isAnyCut, const DrawnLines& drawn) {
     std::unordered_set<const Dag_node*> stay;
     for (const Dag_node* face : touched)

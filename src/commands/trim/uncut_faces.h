@@ -56,6 +56,9 @@ struct UncutFaces {
     void learn(const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
                const std::optional<CutPart>& meant = {});
 
+    /// It isn't, and would be by now.
+    bool isToldMore(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
+
     /// Users have hidden the face since the command first came to it.
     bool isHiddenSince(const Dag_node* face) const;
     /// Users have hidden the face, as it lies where the others were cut off.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "application/undo.h"
 #include "commands/commands.h"
@@ -10,6 +11,7 @@
 #include "commands/trim/handed_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/window_sides.h"
+#include "commands/users_tell.h"
 #include "events/events.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawn_together.h"
@@ -220,6 +222,15 @@ void touchThoseToComeBehind(const Dag_node* surface, int stage) {
         if (reader != MO_cmd_current() && MO_stage_left(reader, surface).value_or(0) > stage) reader->touch();
 }
 
+/// What is cut off along their curves tells some what users mean.
+void tellDrawers(const Dag_node* surface, int first, int count) {
+    std::set<MO_Command*> told;
+    for (int stage = first; stage < first + count; ++stage)
+        for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
+            for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made))
+                if (told.insert(drawer).second) MO_users_have_told(*drawer);
+}
+
 }  // namespace
 
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by) {
@@ -289,6 +300,7 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     for (const MO_Curve_on_Surface* curve : behind)
         if (!MO_trim_course(*curve).isClosed())
             for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) drawer->touch();
+    tellDrawers(surface, first, added);
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
