@@ -90,26 +90,33 @@ class Cutter {
         return weights;
     }
 
+    /// A triangle in the plane. A narrow one is drawn wide, so that places next to a sharp corner stay on their sides.
+    class Picture {
+     public:
+        Picture(const Vector& u, const Vector& v) {
+            const double longest = std::max({u.length(), v.length(), (v - u).length()}),
+                         area = qxLinear::cross(u, v).length();
+            if (area > 0.1 * longest * longest)
+                m_drawn = {{{0, 0},
+                            {u.length() / longest, 0},
+                            {dot(u, v) / u.length() / longest, area / u.length() / longest}}};
+        }
+        nurbs::Triangulation::Point operator()(const Weights& w) const {
+            constexpr double kSize = 1 << 26;
+            double at[2] = {};
+            for (int k = 0; k < 3; ++k)
+                for (int i = 0; i < 2; ++i) at[i] += w[k] * m_drawn[k][i] * kSize;
+            return {int32_t(std::lround(at[0])), int32_t(std::lround(at[1]))};
+        }
+
+     private:
+        std::array<std::array<double, 2>, 3> m_drawn = {{{0, 0}, {1, 0}, {0, 1}}};
+    };
+
     void divide(int32_t triangle, CutLines::Touched& touched) {
         using nurbs::Triangulation;
         const Triangle t = m_joined.triangles[triangle];
-        // Its picture in the plane. A narrow one is drawn wide, so that places next to a sharp corner stay on their sides.
-        constexpr double kSize = 1 << 26;
-        const Vector u = placeOf(t[1]) - placeOf(t[0]), v = placeOf(t[2]) - placeOf(t[0]);
-        const double longest = std::max({u.length(), v.length(), (v - u).length()}),
-                     area = qxLinear::cross(u, v).length();
-        std::array<std::array<double, 2>, 3> drawn = {{{0, 0}, {1, 0}, {0, 1}}};
-        if (area > 0.1 * longest * longest)
-            drawn = {{{0, 0},
-                      {u.length() / longest, 0},
-                      {dot(u, v) / u.length() / longest, area / u.length() / longest}}};
-        const auto pictureOf = [&](const Weights& w) {
-            double at[2] = {};
-            for (int k = 0; k < 3; ++k)
-                for (int i = 0; i < 2; ++i) at[i] += w[k] * drawn[k][i] * kSize;
-            return Triangulation::Point{int32_t(std::lround(at[0])), int32_t(std::lround(at[1]))};
-        };
-
+        const Picture pictureOf(placeOf(t[1]) - placeOf(t[0]), placeOf(t[2]) - placeOf(t[0]));
         Triangulation net(16);
         std::vector<int32_t> vertices(Triangulation::kFirst, -1);
         std::unordered_map<int32_t, int> known;
@@ -149,9 +156,12 @@ class Cutter {
             if (a != b && !net.fix(a, b, false)) ++m_lines.gaps;
         }
         net.markInside();
+        replace(triangle, net, vertices);
+    }
 
+    void replace(int32_t triangle, const nurbs::Triangulation& net, const std::vector<int32_t>& vertices) {
         bool isFirst = true;
-        for (const Triangulation::Triangle& each : net.triangles()) {
+        for (const nurbs::Triangulation::Triangle& each : net.triangles()) {
             if (!each.inside) continue;
             const Triangle smaller = {vertices[each.corner[0]], vertices[each.corner[1]],
                                       vertices[each.corner[2]]};
@@ -168,8 +178,7 @@ class Cutter {
     }
 
     /// Lines that cross each other in a triangle get a node there.
-    template <class PictureOf>
-    void addCrossings(int32_t triangle, std::vector<Line>& lines, const PictureOf& pictureOf) {
+    void addCrossings(int32_t triangle, std::vector<Line>& lines, const Picture& pictureOf) {
         const Triangle t = m_joined.triangles[triangle];
         const auto at = [&](int32_t node) { return pictureOf(weightsIn(t, m_lines.nodes[node])); };
         const auto side = [](auto o, auto a, auto b) {

@@ -15,7 +15,6 @@
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
 
-using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::Vector;
 

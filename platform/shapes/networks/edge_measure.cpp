@@ -78,8 +78,8 @@ JointDeviation between(const Ground& one, const Ground& other, const Vector& way
     return off;
 }
 
-void measure(const Graph& graph, std::span<const NetworkFace> surfaces, const Edge& edge,
-             const std::vector<Use>& uses, NetworkEdge& made) {
+void measure(std::span<const NetworkFace> surfaces, const Edge& edge, const std::vector<Use>& uses,
+             NetworkEdge& made) {
     constexpr int kPlaces = 12;
     double length = 0;
     for (int k = 0; k < kPlaces; ++k)
@@ -132,8 +132,7 @@ std::vector<NetworkEdge> measureEdges(const Graph& graph, std::span<const Networ
                         Point(derivativesAt(*edge.curve, 0)[0]), Point(derivativesAt(*edge.curve, 1)[0])});
         made.back().isCrease = sheets[edge.curve.get()] > 1;
     }
-    qxUtil::parallelFor(made.size(), 4,
-                        [&](size_t i) { measure(graph, surfaces, *edges[i], beside[i], made[i]); });
+    qxUtil::parallelFor(made.size(), 4, [&](size_t i) { measure(surfaces, *edges[i], beside[i], made[i]); });
     return made;
 }
 

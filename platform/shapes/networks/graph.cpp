@@ -10,7 +10,6 @@
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/segments.h"
 
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {

@@ -8,8 +8,6 @@
 #include "shapes/curves/bends.h"
 #include "shapes/networks/graph.h"
 
-using qxLinear::Vector;
-
 namespace curvenet {
 namespace {
 

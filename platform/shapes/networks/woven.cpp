@@ -18,7 +18,6 @@
 #include "shapes/networks/web.h"
 
 using nurbs::Polygon;
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {

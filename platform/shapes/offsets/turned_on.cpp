@@ -10,7 +10,6 @@
 #include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
-using qxLinear::Vector;
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 
-using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::Vector;
 

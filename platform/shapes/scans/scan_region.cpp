@@ -162,6 +162,107 @@ void closeSeam(zq_surface& surface, bool isSmooth) {
     zq_boxdel(&surface);
 }
 
+/// The outline runs from each of them to the next. False where they don't follow each other along it.
+bool runAlong(std::vector<int32_t>& outline, std::array<size_t, 4>& corners) {
+    int ascents = 0;
+    for (int i = 0; i < 4; ++i) ascents += corners[(i + 1) % 4] > corners[i];
+    if (ascents == 1) {
+        std::ranges::reverse(outline);
+        for (size_t& corner : corners) corner = outline.size() - 1 - corner;
+        ascents = 3;
+    }
+    std::array<size_t, 4> sorted = corners;
+    std::ranges::sort(sorted);
+    return ascents == 3 && std::ranges::adjacent_find(sorted) == sorted.end();
+}
+
+/// A region over the unit square.
+struct Spread {
+    std::vector<ScanPoint> points;
+    std::vector<FlatPoint> flat;  ///< empty where it can't be laid flat
+    std::vector<Point> corners;
+};
+/// The outline goes to the sides of the square, by lengths.
+Spread spreadOut(const Part& part, const std::vector<int32_t>& outline,
+                 const std::array<size_t, 4>& corners) {
+    constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    std::vector<std::pair<int, FlatPoint>> border;
+    Spread spread;
+    std::vector<ScanPoint>& points = spread.points;
+    points.resize(part.points.size());
+    for (int side = 0; side < 4; ++side) {
+        const FlatPoint &from = kSquare[side], &to = kSquare[(side + 1) % 4];
+        const size_t count = (corners[(side + 1) % 4] + outline.size() - corners[side]) % outline.size();
+        const auto at = [&](size_t i) { return outline[(corners[side] + i) % outline.size()]; };
+        std::vector<double> ways{0};
+        for (size_t i = 1; i <= count; ++i)
+            ways.push_back(ways.back() + distance(part.points[at(i)], part.points[at(i - 1)]));
+        for (size_t i = 0; i < count; ++i) {
+            const double share = ways.back() > 0 ? ways[i] / ways.back() : 0;
+            border.emplace_back(
+                at(i), FlatPoint{std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share)});
+            points[at(i)].rim = i == 0 ? ScanRim::Corner : side % 2 ? ScanRim::ConstantU : ScanRim::ConstantV;
+        }
+        spread.corners.push_back(part.points[at(0)]);
+    }
+    spread.flat = qxGeom::meshSpread({part.points, part.triangles}, border);
+    for (size_t i = 0; i < spread.flat.size(); ++i)
+        points[i].at = part.points[i], points[i].u = spread.flat[i][0], points[i].v = spread.flat[i][1];
+    return spread;
+}
+
+ZqOwned<zq_surface> flatBetween(const std::vector<Point>& corners, int degree, int spansU, int spansV) {
+    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spansU, spansV, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    if (!surface) return surface;
+    for (zq_surface::Direction* d : {&surface->u, &surface->v})
+        for (int i = 0; i < d->knotCount(); ++i)
+            d->knots[i] = std::clamp(i - d->degree + 1, 0, d->spans) / double(d->spans);
+    const auto middle = [](const zq_surface::Direction& d, int i) {
+        return std::accumulate(d.knots.begin() + i, d.knots.begin() + i + d.degree, 0.0) / d.degree;
+    };
+    for (int j = 0; j < surface->v.cvCount(); ++j)
+        for (int i = 0; i < surface->u.cvCount(); ++i) {
+            const double u = middle(surface->u, i), v = middle(surface->v, j);
+            for (int k = 0; k < 3; ++k)
+                surface->cv(i, j)[k] = std::lerp(std::lerp(corners[0][k], corners[1][k], u),
+                                                 std::lerp(corners[3][k], corners[2][k], u), v);
+        }
+    return surface;
+}
+
+/// How surfaces come to lie on a region, each from the same beginning.
+struct Laying {
+    const Part& part;
+    const Spread& spread;
+    const std::optional<ScanSeam>& seam;
+    const ScanFitTask& task;
+    double pastEdges = 0;   ///< of the last one
+    bool isClosed = false;  ///< any was closed along the seam
+
+    std::optional<ScanFit> lay(zq_surface& laid, bool isStiff) {
+        std::optional<ScanFit> found = MS_settle_on_scan(laid, spread.points, true, task, {}, isStiff);
+        if (!found) return found;
+        constexpr double kNoise = 6;  // deviations, between the farthest of many pairs of points
+        if (seam && seam->gap <= task.tolerance + kNoise * found->noise) {
+            isClosed = true;
+            const bool isSmooth = isSmoothOverSeam(laid);
+            closeSeam(laid, isSmooth);
+            // The rest follows.
+            const JointOrder order = isSmooth ? JointOrder::Tangent : JointOrder::Position;
+            const JointTask sides[] = {{.edge = {false, false}, .joint = {}, .order = order},
+                                       {.edge = {false, true}, .joint = {}, .order = order}};
+            if (const auto closed = MS_settle_on_scan(laid, spread.points, false, task, sides, isStiff))
+                found = closed;
+            zq_boxdel(&laid);
+            zq_set_formuv(&laid);
+        }
+        pastEdges = MS_past_edges(laid, part, seam.has_value(), task.tolerance);
+        found->deviation =
+            std::max({found->deviation, pastEdges, MS_off_scan(laid, part, spread.flat, found->noise)});
+        return found;
+    }
+};
+
 }  // namespace
 
 ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans, const ScanFitTask& task) {
@@ -179,90 +280,25 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
         for (int i = 0; i < 4; ++i) corners[i] = std::ranges::find(outline, seam->ends[i]) - outline.begin();
     else
         corners = cornersOn(part, outline, region.corners, region.axes);
-    int ascents = 0;
-    for (int i = 0; i < 4; ++i) ascents += corners[(i + 1) % 4] > corners[i];
-    if (ascents == 1) {  // against the outline
-        std::ranges::reverse(outline);
-        for (size_t& corner : corners) corner = outline.size() - 1 - corner;
-        ascents = 3;
-    }
-    std::array<size_t, 4> sorted = corners;
-    std::ranges::sort(sorted);
-    if (ascents != 3 || std::ranges::adjacent_find(sorted) != sorted.end()) return result;
+    if (!runAlong(outline, corners)) return result;
+    const Spread spread = spreadOut(part, outline, corners);
+    result.corners = spread.corners;
+    if (spread.flat.empty()) return result;
 
-    // The outline goes to the sides of a square, by lengths.
-    constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    std::vector<std::pair<int, FlatPoint>> border;
-    std::vector<ScanPoint> points(part.points.size());
-    for (int side = 0; side < 4; ++side) {
-        const FlatPoint &from = kSquare[side], &to = kSquare[(side + 1) % 4];
-        const size_t count = (corners[(side + 1) % 4] + outline.size() - corners[side]) % outline.size();
-        const auto at = [&](size_t i) { return outline[(corners[side] + i) % outline.size()]; };
-        std::vector<double> ways{0};
-        for (size_t i = 1; i <= count; ++i)
-            ways.push_back(ways.back() + distance(part.points[at(i)], part.points[at(i - 1)]));
-        for (size_t i = 0; i < count; ++i) {
-            const double share = ways.back() > 0 ? ways[i] / ways.back() : 0;
-            border.emplace_back(
-                at(i), FlatPoint{std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share)});
-            points[at(i)].rim = i == 0 ? ScanRim::Corner : side % 2 ? ScanRim::ConstantU : ScanRim::ConstantV;
-        }
-        result.corners.push_back(part.points[at(0)]);
-    }
-    const std::vector<FlatPoint> flat = qxGeom::meshSpread({part.points, part.triangles}, border);
-    if (flat.empty()) return result;
-    for (size_t i = 0; i < points.size(); ++i)
-        points[i].at = part.points[i], points[i].u = flat[i][0], points[i].v = flat[i][1];
-
-    constexpr int kRound =
-        12;  // control points: with fewer it would miss a circle, and make up for that past the tube's ends
+    // With fewer control points it would miss a circle, and make up for that past the tube's ends.
+    constexpr int kRound = 12;
     const int spansU = seam ? std::max(spans, kRound - degree) : spans;
-    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spansU, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    ZqOwned<zq_surface> surface = flatBetween(spread.corners, degree, spansU, spans);
     if (!surface) return result;
-    for (zq_surface::Direction* d : {&surface->u, &surface->v})
-        for (int i = 0; i < d->knotCount(); ++i)
-            d->knots[i] = std::clamp(i - d->degree + 1, 0, d->spans) / double(d->spans);
-    // Flat between the corners, to begin with
-    const auto middle = [](const zq_surface::Direction& d, int i) {
-        return std::accumulate(d.knots.begin() + i, d.knots.begin() + i + d.degree, 0.0) / d.degree;
-    };
-    for (int j = 0; j < surface->v.cvCount(); ++j)
-        for (int i = 0; i < surface->u.cvCount(); ++i) {
-            const double u = middle(surface->u, i), v = middle(surface->v, j);
-            for (int k = 0; k < 3; ++k)
-                surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
-                                                 std::lerp(result.corners[3][k], result.corners[2][k], u), v);
-        }
-    double pastEdges = 0;
-    // From the same beginning
-    const auto lay = [&](zq_surface& laid, bool isStiff) {
-        std::optional<ScanFit> found = MS_settle_on_scan(laid, points, true, task, {}, isStiff);
-        if (!found) return found;
-        constexpr double kNoise = 6;  // deviations, between the farthest of many pairs of points
-        if (seam && seam->gap <= task.tolerance + kNoise * found->noise) {
-            result.corners.clear();
-            const bool isSmooth = isSmoothOverSeam(laid);
-            closeSeam(laid, isSmooth);
-            // The rest follows.
-            const JointOrder order = isSmooth ? JointOrder::Tangent : JointOrder::Position;
-            const JointTask sides[] = {{.edge = {false, false}, .joint = {}, .order = order},
-                                       {.edge = {false, true}, .joint = {}, .order = order}};
-            if (const auto closed = MS_settle_on_scan(laid, points, false, task, sides, isStiff))
-                found = closed;
-            zq_boxdel(&laid);
-            zq_set_formuv(&laid);
-        }
-        pastEdges = MS_past_edges(laid, part, seam.has_value(), task.tolerance);
-        found->deviation =
-            std::max({found->deviation, pastEdges, MS_off_scan(laid, part, flat, found->noise)});
-        return found;
-    };
     ZqOwned<zq_surface> stiff(zq_srf_copy(surface.get()));
-    std::optional<ScanFit> found = lay(*surface, false);
+    Laying laying{part, spread, seam, task};
+    std::optional<ScanFit> found = laying.lay(*surface, false);
     constexpr double kMiss = 10;  // tolerances: it may have crept away from sharp edges
-    if (!found || found->deviation > kMiss * task.tolerance || pastEdges > 0)
-        if (const auto again = lay(*stiff, true); again && (!found || again->deviation < found->deviation))
+    if (!found || found->deviation > kMiss * task.tolerance || laying.pastEdges > 0)
+        if (const auto again = laying.lay(*stiff, true);
+            again && (!found || again->deviation < found->deviation))
             found = again, surface = std::move(stiff);
+    if (laying.isClosed) result.corners.clear();
     constexpr size_t kMany = 1000;
     if (!found && part.points.size() < kMany) {  // triangles tell more than their few corners
         const Part finer = divided(part);

@@ -11,7 +11,6 @@
 #include "base/os/tasks.h"
 #include "nurbs/evaluate/places.h"
 
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {

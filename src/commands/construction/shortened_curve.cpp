@@ -14,7 +14,6 @@
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/segments.h"
 
-using qxLinear::Point;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {

@@ -13,8 +13,6 @@
 #include "scene/shapes/geometry.h"
 #include "shapes/offsets/calm_extension.h"
 
-using qxLinear::Point;
-
 namespace {
 
 bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {

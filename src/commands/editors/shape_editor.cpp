@@ -111,7 +111,7 @@ void ShapeEditor::followGuides() {
 }
 
 /// The inner points lie between the first two as far as their targets do.
-void ShapeEditor::spreadByChords(const zq_spline& from) {
+void ShapeEditor::spreadByChords() {
     if (points.size() < 3) return;
     std::vector<double> chords;
     for (size_t i = 2; i < points.size(); ++i)
@@ -131,7 +131,7 @@ void ShapeEditor::spreadByChords(const zq_spline& from) {
 /// False where there is nothing to move.
 bool ShapeEditor::moveAll(zq_spline& curve) {
     constexpr size_t kMost = 8;
-    if (way == ShapeEditWay::Stretch && followsChords) spreadByChords(curve);
+    if (way == ShapeEditWay::Stretch && followsChords) spreadByChords();
     std::vector<Point> from, to;
     std::vector<double> parameters;
     for (const EditPoint& point : points) {

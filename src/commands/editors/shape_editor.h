@@ -94,7 +94,7 @@ struct ShapeEditor final : CommandOf<ShapeEditor>, ChangesResults {
     const zq_spline* curve() const;
     const zq_surface* surface() const;
     void followGuides();
-    void spreadByChords(const zq_spline& from);
+    void spreadByChords();
     bool moveAll(zq_spline& curve);
     template <class Edited>
     int editCurve(Edited& edited);

@@ -15,8 +15,6 @@
 #include "shapes/sweeps/plain_profiles.h"
 #include "system/user_messages.h"
 
-using qxLinear::Point;
-
 namespace {
 
 const CommandRow row(Rail::kNumber, kPlainCommand, makeCommand<Rail>);

@@ -165,9 +165,8 @@ bool MO_msf_trim(Dag_node* node, TrimSide side, const PatchworkPicks& picks) {
 namespace {
 
 /// It has left what the wish says already.
-bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wish) {
-    if (wish.points.empty()) return own.picks.empty() && own.side == wish.side;
-    return false;
+bool isAsWished(const TrimStage& own, const TrimWish& wish) {
+    return wish.points.empty() && own.picks.empty() && own.side == wish.side;
 }
 
 /// A ring may have left all patches that it lay on, for others that knew nothing of it: there its inside is meant, if that was it before.
@@ -298,11 +297,11 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
     for (const auto& [patch, wish] : *wishes) {
         spared.erase(patch);
         const TrimStage* own = ownStage(trims.stages[stage - 1], patch);
-        if (!own || !isAsWished(patch, *own, wish)) trimPatch(trims, patch, stage, wish);
+        if (!own || !isAsWished(*own, wish)) trimPatch(trims, patch, stage, wish);
     }
     for (Dag_node* patch : spared) {
         const TrimStage* own = ownStage(trims.stages[stage - 1], patch);
-        if (own && !isAsWished(patch, *own, keepsAll())) trimPatch(trims, patch, stage, keepsAll());
+        if (own && !isAsWished(*own, keepsAll())) trimPatch(trims, patch, stage, keepsAll());
     }
     whole->setTrimInfo(std::move(trims));
     if (shown < static_cast<int>(whole->getTrimInfo().stages.size())) MO_msf_trim_set_stage(node, shown);
