@@ -91,8 +91,14 @@ bool goesAlongOthers(const MO_Command& reader) {
     return input;
 }
 
+/// A trim is right without curves that have left its surface, as once a window or a tool has moved on.
+bool isCutWithout(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
+    return reader.row.number == TrimSurface::kNumber && !DAG_stays_curve_behind(curve);
+}
+
 bool isLost(const MO_Command& reader, const CommandThing& input, const Dag_node* ground) {
-    return MO_is_absent(ground) || (input.curve && isAway(input.curve) && !goesAlongOthers(reader));
+    return MO_is_absent(ground) || (input.curve && isAway(input.curve) && !goesAlongOthers(reader) &&
+                                    !isCutWithout(reader, input.curve));
 }
 
 /// It can do without, and what it makes of others is the same.

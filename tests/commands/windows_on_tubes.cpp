@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "commands/lost_inputs.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
@@ -144,6 +145,35 @@ TEST_F(WindowsOnTubes, MayCoverEachOther) {
         move(covered, {60, 0});
         expectWithout(areaAbove(Square, 0) + areaAbove(Diamond, 0));
     }
+}
+
+/// Over the silhouette both walls have one hole, and beyond it or the end there is none.
+TEST_F(WindowsOnTubes, ComeBackToTheirWallWhenTheyAreDragged) {
+    constexpr int kSteps = 20;
+    const Place start{20, 0}, end{20, -20};
+    for (const Place& beyond : {Place(20, 90), Place(20, -90), Place(120, 0), Place(-40, 0)})
+        for (const Way way : {LinesOfOne, Lines, Walls}) {
+            SCOPED_TRACE(testing::Message() << beyond.first << ' ' << beyond.second << ", way " << way);
+            layTube(90);
+            const std::vector<Dag_node*> sides = draw(Square, start, way);
+            cut({21, 1});
+            const auto place = [&](double x, double y) {
+                for (Dag_node* side : sides) {
+                    DAG_transform_set(side, {.translation = {x, y, 0}});
+                    MSG_send_dag_modified(side);
+                }
+                MSG_send_update();
+            };
+            for (const auto& [from, to] : {std::pair(start, beyond), std::pair(beyond, end)})
+                for (int i = 1; i <= kSteps; ++i)
+                    place(std::lerp(from.first, to.first, double(i) / kSteps),
+                          std::lerp(from.second, to.second, double(i) / kSteps));
+            expectWithout(areaAbove(Square, end.second));
+            if (way != LinesOfOne) continue;
+            place(0, end.second);  // one side lies beyond the end, and nothing lacks it
+            expectWithout(areaAbove(Square, end.second) / 2);
+            EXPECT_EQ(MO_status_with_inputs(*MO_trim_cmd_find(tube)), 0);
+        }
 }
 
 /// There the tube has half of them, and their walls are known by what they close in space.

@@ -210,8 +210,13 @@ std::vector<MO_Curve_on_Surface*> MO_others_of_window(const MO_Curve_on_Surface*
     const auto its = std::ranges::find(window.pieces, piece, &PieceThere::curve);
     if (its == window.pieces.end()) return others;
     const RingsSeen& seen = window.seenFrom(*its);
+    const CosWall wall = MO_cos_sides(piece).wall;
+    const auto isInOtherWall = [=](const MO_Curve_on_Surface* other) {
+        return wall != CosWall::Unknown && MO_cos_sides(other).wall == MO_other_wall(wall);
+    };
     for (const PieceThere& other : window.pieces)
-        if (MO_is_piece_there(other.curve) && seen.areInOneRing(its->source, other.source))
+        if (MO_is_piece_there(other.curve) && !isInOtherWall(other.curve) &&
+            seen.areInOneRing(its->source, other.source))
             others.push_back(other.curve);
     return others;
 }

@@ -12,5 +12,6 @@ std::vector<RingPiece> MO_sides_in_space(const MO_Curve_on_Surface* piece);
 /// know what it encloses, to its left. Empty where they close none.
 std::unordered_map<const MO_Curve_on_Surface*, bool> MO_ground_beside_window(
     const MO_Curve_on_Surface* piece);
-/// What is drawn on its surface now from those that close a ring in space with the source of this one, which has left it.
+/// What is drawn on its surface now from those that close a ring in space with the source of this one, which has left it. On a tube, only
+/// what is drawn in the same wall.
 std::vector<MO_Curve_on_Surface*> MO_others_of_window(const MO_Curve_on_Surface* piece);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "geometry/trims/selectors.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
 bool hasLeftGround(const trim_selector& pick) {
@@ -107,11 +108,24 @@ void MeantRegions::takeClosed() {
     areSomeMeant = true;
 }
 
+bool MeantRegions::liesInSparedWall(size_t region) const {
+    const auto isAroundIt = [&](const trim_selector::Edge& edge) {
+        if (!edge.ranges.empty() || !isCutting(edge) || MO_cos_sides(edge.curve).wall == CosWall::Unknown)
+            return false;
+        const auto curve = std::ranges::find(m_cut.curves, edge.curve) - m_cut.curves.begin();
+        const std::vector<size_t> inside = m_cut.regionsInside(static_cast<size_t>(curve));
+        return std::ranges::find(inside, region) != inside.end();
+    };
+    return std::ranges::any_of(m_stage.picks, [&](const trim_selector& pick) {
+        return pick.sparesOthers && std::ranges::any_of(pick.edges, isAroundIt);
+    });
+}
+
 void MeantRegions::leaveAlone(const std::vector<WasLeft>& wereLeft) {
     for (size_t i = 0; i < wereLeft.size() && !m_areAllKnown; ++i) {
         if (wereLeft[i] != WasLeft::All && wereLeft[i] != WasLeft::Nothing) continue;
         const bool isMeant = (wereLeft[i] == WasLeft::All) == (m_stage.side != TrimSide::Discard);
-        if (isMeant == arePicked[i]) continue;
+        if (isMeant == arePicked[i] || (isMeant && liesInSparedWall(i))) continue;
         arePicked[i] = isMeant;
         for (std::vector<size_t>& found : ofPicks) std::erase(found, i);
         if (!isMeant) continue;

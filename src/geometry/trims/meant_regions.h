@@ -36,6 +36,8 @@ class MeantRegions {
  private:
     bool isCutting(const trim_selector::Edge& edge) const;
     std::vector<size_t> regionsOf(const trim_selector& pick) const;
+    /// Over a silhouette the holes in both walls of a tube are one. Once they are apart again, nobody has picked this one.
+    bool liesInSparedWall(size_t region) const;
     void takeEnclosed();
     void takeOnly(std::vector<bool> these);
 
