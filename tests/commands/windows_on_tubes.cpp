@@ -132,6 +132,21 @@ TEST_F(WindowsOnTubes, MayTouchWhileTheTubeIsRolled) {
     }
 }
 
+/// A side of the second one lies partly in the first, and nothing on that wall closes a ring when it is picked.
+TEST_F(WindowsOnTubes, LeaveTheOtherWallWholeWhereTheyOverlap) {
+    constexpr double kCommon = 25;
+    for (const Way way : {LinesOfOne, Lines, Walls}) {
+        SCOPED_TRACE(way);
+        layTube(90);
+        draw(Diamond, {20, 0}, way);
+        cut({21, 1});
+        draw(Square, {45, 0}, way);
+        cut({46, 1});
+        MSG_send_update();
+        expectWithout(areaAbove(Diamond, 0) + areaAbove(Square, 0) - kCommon);
+    }
+}
+
 /// One that lies within another cuts nothing for a while, though its image on the other wall lies there alone.
 TEST_F(WindowsOnTubes, MayCoverEachOther) {
     for (const Way way : {LinesOfOne, Lines}) {

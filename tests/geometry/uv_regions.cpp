@@ -205,6 +205,27 @@ TEST(UvRegions, MayBeginWhereTheyTouchAHole) {
         }
 }
 
+/// The hole begins there as well, and nothing says that both do so in quite the same place.
+TEST(UvRegions, MayTouchAHoleFromWithoutAndAroundIt) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    for (const bool isAround : {false, true})
+        for (const double off : {0., 1e-6, -1e-6})
+            for (const double aside : {0., 1e-7, 1e-5}) {
+                SCOPED_TRACE(testing::Message() << isAround << ' ' << off << ' ' << aside);
+                const Spline hole = circle(3 + off, 2, 0.5),
+                             next = circle(isAround ? 2.5 : 2, 2 + aside, isAround ? 1 : 0.5);
+                const zq_spline *const first[] = {hole.get()}, *const second[] = {next.get()};
+                const std::vector<UvRegion> before = MO_uv_regions(whole.get(), first, 0.001);
+                const auto around = std::ranges::max_element(before, {}, areaOf);
+                ASSERT_NE(around, before.end());
+                const std::vector<UvRegion> regions = MO_uv_regions(around->get(), second, 0.001);
+                ASSERT_EQ(regions.size(), 2u);
+                EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), pi * (isAround ? 0.75 : 0.25),
+                            1e-3);
+            }
+}
+
 TEST(UvRegions, StayWhereACurveCrossesOneSideNextToACornerAndTouchesTheOther) {
     const Surface plane = makePlane(7, 4);
     const Face face = makeRegion(plane.get(), {{1, 1}, {2, 1}, {2, 2}, {1, 2}});

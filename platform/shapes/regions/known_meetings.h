@@ -11,7 +11,7 @@
 
 namespace uvnet {
 
-/// One curve crosses another and comes back at once: it was drawn to touch that, and fitted. Parameters on both.
+/// One curve touches another, or crosses it and comes back at once, as it was fitted. Parameters on both.
 struct Pressed {
     struct {
         double from, at, to;  ///< a closed curve may run from `from` over its joint, which is `at`

@@ -179,6 +179,14 @@ std::vector<Pressed> takePressed(const zq_spline& a, const zq_spline& b, std::ve
     return all;
 }
 
+bool areAlongEachOther(const zq_spline& a, double onA, const zq_spline& b, double onB) {
+    constexpr double kApart = 0.01;  // radians
+    double P[4] = {}, along[2][4] = {};
+    if (zq_eval_bs_1(onA, &a, P, along[0]) != 0 || zq_eval_bs_1(onB, &b, P, along[1]) != 0) return false;
+    return std::abs(along[0][0] * along[1][1] - along[0][1] * along[1][0]) <
+           kApart * std::hypot(along[0][0], along[0][1]) * std::hypot(along[1][0], along[1][1]);
+}
+
 Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, double near) {
     Meetings all;
     const auto first = asCurve(a), second = asCurve(b);
@@ -191,7 +199,12 @@ Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, doubl
             meetAtEnd(b, place.t2, a, place.t1, tolerance);
         }
     all.pressed = takePressed(a, b, found->hits, near);
+    const bool isAnyRing = isClosed(a) || isClosed(b);
     for (const zq_ccxd& place : found->hits) {
+        if (isAnyRing && !place.overlap && areAlongEachOther(a, place.t1, b, place.t2)) {
+            all.pressed.push_back({{place.t1, place.t1, place.t1}, {place.t2, place.t2, place.t2}});
+            continue;
+        }
         all.onFirst.push_back(place.t1);
         all.onSecond.push_back(place.t2);
         if (!place.overlap) continue;
@@ -291,35 +304,72 @@ bool passes(const zq_spline& curve, double t) {
     return (t - curve.start() > least && curve.end() - t > least) || isClosed(curve);
 }
 
-/// A curve that passes a place by a hair goes through it. Where a ring begins as near to it, it does so there: between both, a part of the
-/// hair would lie on the other side.
-void leadTo(const Point& place, UvCutter& led, double t) {
-    const double start = led.curve->start(), end = led.curve->end(), least = ZQ_tol_knot * (end - start);
-    const auto offAt = [&](double its) { return distance(pointAt(*led.curve, its), place); };
-    const bool isAtJoint = isClosed(*led.curve) && offAt(end) <= 2 * offAt(t);
+/// Where the other one is touched as well if a ring touches it next to where it begins. Between both places, a part of the ring would be next
+/// to nothing, and might lie on either side.
+std::optional<double> touchedAtJoint(const zq_spline& ring, double onRing, const zq_spline& other,
+                                     const zq_surface& surface, double most) {
+    if (!isClosed(ring)) return std::nullopt;
+    const double joint = onRing - ring.start() < ring.end() - onRing ? ring.start() : ring.end();
+    double there = other.start();
+    const auto touches = [&](double t) {
+        const Point place = pointAt(ring, t);
+        const double target[3] = {place[0], place[1], 0};
+        return zq_cls_pt_bs(&other, target, &there) &&
+               distanceInSpace(place, pointAt(other, there), surface) <= most;
+    };
+    const bool isThere = touches(std::midpoint(onRing, joint)) && touches(joint) &&
+                         areAlongEachOther(ring, joint, other, there);
+    return isThere ? std::optional(there) : std::nullopt;
+}
+
+/// Where the curve touches another one, by parameters on both. If that ends or is crossed next to it, and both are as near all the way
+/// there, they touch in that place: nobody knows it better along them.
+std::pair<double, double> touchAt(const zq_spline& led, double onLed, const UvCutter& other, double onOther,
+                                  const zq_surface& surface, double most) {
+    const auto footBeside = [&](double t) -> std::optional<double> {
+        const Point there = pointAt(*other.curve, t);
+        const double target[3] = {there[0], there[1], 0};
+        double foot = onLed;
+        if (!zq_cls_pt_bs(&led, target, &foot)) return std::nullopt;
+        return distanceInSpace(there, pointAt(led, foot), surface) <= most ? std::optional(foot)
+                                                                           : std::nullopt;
+    };
+    std::vector<double> known = other.meetings;
+    known.push_back(other.curve->start()), known.push_back(other.curve->end());
+    const double next = *std::ranges::min_element(known, {}, [=](double t) { return std::abs(t - onOther); });
+    const auto foot = footBeside(std::midpoint(next, onOther)) ? footBeside(next) : std::nullopt;
+    if (foot) return {*foot, next};
+    return {onLed, touchedAtJoint(led, onLed, *other.curve, surface, most).value_or(onOther)};
+}
+
+/// A curve that passes a place by a hair goes through it.
+void leadTo(const Point& place, UvCutter& led, double t, const zq_surface& surface, double most) {
+    const zq_spline& curve = *led.curve;
+    const double start = curve.start(), end = curve.end(), least = ZQ_tol_knot * (end - start);
+    const bool isRing = isClosed(curve),
+               isAtJoint = isRing && distanceInSpace(pointAt(curve, end), place, surface) <= most;
     if (!isAtJoint && t - start > least && end - t > least) {
         led.meetings.push_back(t);
         led.ledTo.emplace_back(t, place);
-    } else {
-        led.ledTo.emplace_back(start, place), led.ledTo.emplace_back(end, place);
+        return;
     }
+    for (const double its : {start, end})
+        if (isRing || std::abs(t - its) <= least) led.ledTo.emplace_back(its, place);
 }
 
 /// Both meet where others cross them there, too, so that all have one place.
-void meetPressed(UvCutter& first, UvCutter& second, const Pressed& pressed) {
+void meetPressed(UvCutter& first, UvCutter& second, const Pressed& pressed, const zq_surface& surface,
+                 double most) {
     const bool isFirstLed = !first.isBoundary;
     UvCutter &led = isFirstLed ? first : second, &other = isFirstLed ? second : first;
     const auto &onLed = isFirstLed ? pressed.onFirst : pressed.onSecond,
                &onOther = isFirstLed ? pressed.onSecond : pressed.onFirst;
-    const auto isWithin = [](const auto& its) {
-        const auto [low, high] = std::minmax(its.from, its.to);
-        return [=](double t) { return t > low && t < high && its.at > low && its.at < high; };
-    };
-    const auto crossing = std::ranges::find_if(other.meetings, isWithin(onOther));
-    const double there = crossing != other.meetings.end() ? *crossing : onOther.at;
-    if (crossing == other.meetings.end()) other.meetings.push_back(there);
-    std::erase_if(led.meetings, isWithin(onLed));
-    leadTo(pointAt(*other.curve, there), led, onLed.at);
+    const auto [t, there] = touchAt(*led.curve, onLed.at, other, onOther.at, surface, most);
+    const auto [low, high] = std::minmax(onLed.from, onLed.to);
+    if (onLed.at > low && onLed.at < high)
+        std::erase_if(led.meetings, [=](double its) { return its > low && its < high; });
+    other.meetings.push_back(there);
+    leadTo(pointAt(*other.curve, there), led, t, surface, most);
 }
 
 }  // namespace
@@ -363,7 +413,7 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
             else
                 add(a, {its.onFirst.from, its.onFirst.to}), add(b, {its.onSecond.from, its.onSecond.to});
     });
-    for (const auto& [i, j, its] : allPressed) meetPressed(cutters[i], cutters[j], its);
+    for (const auto& [i, j, its] : allPressed) meetPressed(cutters[i], cutters[j], its, *surface, most);
     return touches;
 }
 
@@ -450,25 +500,6 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
     std::ranges::move(bridges, std::back_inserter(cutters));
 }
 
-/// Where the curve touches another one, by parameters on both. If that ends or is crossed next to it, and both are as near all the way
-/// there, they touch in that place: nobody knows it better along them.
-static std::pair<double, double> touchAt(const zq_spline& led, double onLed, const UvCutter& other,
-                                         double onOther, const zq_surface* surface, double most) {
-    const auto footBeside = [&](double t) -> std::optional<double> {
-        const Point there = pointAt(*other.curve, t);
-        const double target[3] = {there[0], there[1], 0};
-        double foot = onLed;
-        if (!zq_cls_pt_bs(&led, target, &foot)) return std::nullopt;
-        return distanceInSpace(there, pointAt(led, foot), *surface) <= most ? std::optional(foot)
-                                                                            : std::nullopt;
-    };
-    std::vector<double> known = other.meetings;
-    known.push_back(other.curve->start()), known.push_back(other.curve->end());
-    const double next = *std::ranges::min_element(known, {}, [=](double t) { return std::abs(t - onOther); });
-    const auto foot = footBeside(std::midpoint(next, onOther)) ? footBeside(next) : std::nullopt;
-    return foot ? std::pair(*foot, next) : std::pair(onLed, onOther);
-}
-
 /// All that go through the place: a line may run along the boundary.
 static void cutAt(const Point& place, std::vector<UvCutter>& cutters, double tolerance) {
     const double target[3] = {place[0], place[1], 0};
@@ -518,12 +549,12 @@ void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touc
         const bool isFirstLed = !first.isBoundary;
         UvCutter &led = isFirstLed ? first : second, &other = isFirstLed ? second : first;
         const auto [onLed, onOther] = touchAt(*led.curve, isFirstLed ? touch.onFirst : touch.onSecond, other,
-                                              isFirstLed ? touch.onSecond : touch.onFirst, surface, most);
+                                              isFirstLed ? touch.onSecond : touch.onFirst, *surface, most);
         if (crossesBoundaryAt(led, pointAt(*led.curve, onLed))) continue;
         if (other.isBoundary && passes(*led.curve, onLed)) {
             const Point place = pointAt(*other.curve, onOther);
             cutAt(place, cutters, tolerance);
-            leadTo(place, led, onLed);
+            leadTo(place, led, onLed, *surface, most);
             continue;
         }
         first.meetings.push_back(touch.onFirst), second.meetings.push_back(touch.onSecond);

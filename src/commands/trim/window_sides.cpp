@@ -1,6 +1,7 @@
 #include "commands/trim/window_sides.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 #include <set>
@@ -19,6 +20,9 @@
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -143,13 +147,29 @@ bool isDrawnSo(const MO_Curve_on_Surface* curve) {
     return drawer == MO_cmd_current() || (drawer && !drawer->isStale());
 }
 
+/// The side goes on there, where earlier cuts have left nothing of the surface.
+bool endsAtHole(const MO_Curve_on_Surface* curve, int end) {
+    constexpr double kBeyond = 1e-3;  // of its length
+    const zq_spline& its = *curve->spline;
+    const double way = (end ? 1 : -1) * kBeyond * (its.end() - its.start());
+    double at[4] = {}, along[4] = {};
+    zq_eval_bs_1(end ? its.end() : its.start(), &its, at, along);
+    const double u = at[0] + way * along[0], v = at[1] + way * along[1];
+    const zq_face* const shown = DAG_get_first_trim_region(curve->surfaceNode);
+    return shown && !zq_find_in_ring(shown, [=](const zq_face* face) {
+               return nurbs::Region(face).contains(u, v, ZQ_tol_knot);
+           });
+}
+
 /// The next side of its window hasn't been drawn yet.
 bool hasLooseEnd(const MO_Curve_on_Surface* curve) {
     const EndsOnSurface onSurface(*DAG_get_zq_surface(curve->surfaceNode));
     std::vector<UvEnds> ends{MO_uv_ends_of(*curve->spline)};
     for (const WindowPiece& other : MO_window_pieces_on(curve->surfaceNode, onSurface))
         if (other.curve != curve) ends.push_back(other.ends);
-    return onSurface.isLoose(ends, 0, 0) || onSurface.isLoose(ends, 0, 1);
+    return std::ranges::any_of(std::array{0, 1}, [&](int end) {
+        return onSurface.isLoose(ends, 0, size_t(end)) && !endsAtHole(curve, end);
+    });
 }
 
 }  // namespace
