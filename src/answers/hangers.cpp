@@ -70,6 +70,8 @@ static constexpr HangerRule rules[] = {
     {HL_AS_MADE, MO_release_memory},
     {HL_MADE_IN_MIRROR, MO_release_memory},
     {HL_CURVE_NUMBER, MO_release_memory, MO_copy_hung_record<uint64_t>},
+    {HL_PART_NUMBER, MO_release_memory, MO_copy_hung_record<uint64_t>},
+    {HL_PART_OF_ORIGINAL, MO_release_memory},
     {HL_BLIND_DATA, MO_release_block},
 };
 static_assert(std::ranges::adjacent_find(rules, std::ranges::greater_equal(), &HangerRule::type) ==

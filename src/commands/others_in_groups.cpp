@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "commands/commands.h"
+#include "geometry/edits/copied_parts.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -30,7 +31,7 @@ void MO_leave_others(const std::vector<CommandThing>& going) {
             else
                 others.push_back(child);
         }
-        if (!holdsResults) continue;  // a group that was copied holds what belongs to it
+        if (!holdsResults) others = MO_others_in_copy(thing.node);
         Dag_node* outermost = thing.node;
         while (results.contains(DAG_get_parent(outermost))) outermost = DAG_get_parent(outermost);
         for (Dag_node* other : others) DAG_group_node_beside(outermost, other, true);

@@ -31,6 +31,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/copies/copies.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -79,6 +80,12 @@ class Arrays : public WithCommands {
         DAG_transform_set(node, transform);
         MSG_send_dag_modified(node);
         MSG_send_update();
+    }
+    static std::vector<Dag_node*> partsOf(const Dag_node* group) {
+        std::vector<Dag_node*> parts;
+        for (Dag_node* part = DAG_get_first_child(group); part; part = DAG_get_next(part))
+            parts.push_back(part);
+        return parts;
     }
     static Point startOf(const Dag_node* node) {
         const auto spline = MO_copy_world_spline(node);
@@ -977,6 +984,73 @@ TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
         }
     }
     EXPECT_EQ(array.copies.size(), 4u);
+}
+
+/// What stands on one goes along with it.
+TEST_F(Arrays, KnowTheCopiesOfAGridByTheirSteps) {
+    auto made = std::make_unique<GridArray>();
+    made->sources = {curve()};
+    made->count[0] = 3, made->count[1] = 2;
+    GridArray& array = install(std::move(made));
+    const auto at = [&](const Point& place) {
+        const auto its = std::ranges::find_if(
+            array.copies, [&](Dag_node* copy) { return distance(startOf(copy), place) < 1e-9; });
+        return its == array.copies.end() ? nullptr : its->value;
+    };
+    Dag_node *const next = at({20, 0, 0}), *const corner = at({40, 20, 0});
+    array.count[0] = 6, array.spacing[0] = 10, array.spacing[1] = 50;
+    MO_cmd_modified(array.command());
+    MSG_send_update();
+    EXPECT_EQ(array.copies.size(), 11u);
+    EXPECT_EQ(at({10, 0, 0}), next);
+    EXPECT_EQ(at({20, 50, 0}), corner);
+}
+
+/// Users put things into a copied group, build on its parts, and then go on with the original.
+TEST_F(Arrays, KeepWhatUsersPutIntoTheirCopies) {
+    Dag_node* const boss = show(DAG_new_node("boss"));
+    Dag_node* const inner = show(DAG_new_node("inner"), boss);
+    Dag_node* const first = show(DAG_new_spline_node(newSpline(), "first"), inner);
+    Dag_node* const plate = show(DAG_new_surface_node(newSurface(2), "plate"), boss);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {boss}, made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    Dag_node* const copy = array.copies[1];
+    Dag_node* const copiedInner = DAG_get_first_child(copy);
+    Dag_node* const copiedPlate = DAG_get_next(copiedInner);
+    auto offset = std::make_unique<Offset>();
+    offset->surfaces = {copiedPlate};
+    const Offset& built = install(std::move(offset));
+    Dag_node* own = nullptr;
+    edit([&] {
+        own = DAG_copy_node(DAG_get_first_child(copiedInner));
+        DAG_insert_beside(DAG_get_first_child(copiedInner), own);
+    });
+    const auto expect = [&](size_t parts, const char* when) {
+        MO_cmd_modified(array.command());
+        MSG_send_update();
+        EXPECT_EQ(array.copies[1].value, copy) << when;
+        EXPECT_FALSE(DAG_is_deleted(own)) << when;
+        EXPECT_EQ(DAG_get_parent(own), copiedInner) << when;
+        EXPECT_EQ(built.surfaces[0].surface.value, copiedPlate) << when;
+        EXPECT_EQ(partsOf(copiedInner).size(), parts + 1) << when;
+        EXPECT_EQ(partsOf(DAG_get_first_child(array.copies[0])).size(), parts) << when;
+    };
+    expect(1, "run again");
+    Dag_node* second = nullptr;
+    edit([&] { second = show(DAG_new_spline_node(newSpline(), "second"), inner), MSG_send_update(); });
+    expect(2, "the original has another part");
+    edit([&] { DAG_delete_node(first), MSG_send_update(); });
+    expect(1, "and one less");
+    undo();
+    expect(2, "undone");
+    edit([&] {
+        array.count[0] = 2;
+        MO_cmd_modified(array.command());
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_is_deleted(own)) << "its copy is gone";
+    EXPECT_FALSE(DAG_is_deleted(plate));
 }
 
 /// Copies of curves go, and come back as what they were.

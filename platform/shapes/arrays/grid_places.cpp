@@ -74,7 +74,7 @@ class Layout {
 
 }  // namespace
 
-std::vector<AffineMatrix> MS_grid_places(const GridPlaces& grid) {
+std::vector<AffineMatrix> MS_grid_places(const GridPlaces& grid, std::vector<GridSteps>* steps) {
     const Layout layout(grid);
     std::vector<AffineMatrix> places;
     const int rings = grid.count[0] + isOnRing(grid);
@@ -82,7 +82,10 @@ std::vector<AffineMatrix> MS_grid_places(const GridPlaces& grid) {
     // False where there are too many.
     const auto add = [&](int i, int j, int ring = 1) {
         const bool isOriginal = isOnRing(grid) && i == 1 && j == 0;
-        if (!isOriginal && (i != 0 || (j != 0 && !isPolar))) places.push_back(layout.place(i, j, ring));
+        if (!isOriginal && (i != 0 || (j != 0 && !isPolar))) {
+            places.push_back(layout.place(i, j, ring));
+            if (steps) steps->push_back({i, j});
+        }
         return places.size() <= kMostCopies;
     };
     if (isPolar && grid.ringsGrow) {

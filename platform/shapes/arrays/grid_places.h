@@ -1,5 +1,6 @@
 // Where copies stand in rows or rings.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -43,5 +44,9 @@ void fields(Io& io, GridPlaces& grid) {
 
 inline constexpr size_t kMostCopies = 100000;
 
+/// Steps from the original in the first and the second direction.
+using GridSteps = std::array<int32_t, 2>;
+
 /// From the original, which stands at the origin. Without its own place. Ends soon where there are too many.
-std::vector<qxLinear::AffineMatrix> MS_grid_places(const GridPlaces& grid);
+std::vector<qxLinear::AffineMatrix> MS_grid_places(const GridPlaces& grid,
+                                                   std::vector<GridSteps>* steps = nullptr);

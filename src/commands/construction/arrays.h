@@ -17,12 +17,14 @@
 /// It stays with what it was made of, whatever others come and go.
 struct ArrayCopy : Output<Dag_node*> {
     Dag_node *source = nullptr, *path = nullptr;  ///< null for any, as in older files
+    GridSteps steps = {};                         ///< in a grid; none in older files
 
     template <class Io>
     void fields(Io& io) {
         io("copy", static_cast<Output<Dag_node*>&>(*this));
         io("source", source);
         io("path", path);
+        io("steps", steps, Since(2));
     }
     bool operator==(const ArrayCopy&) const = default;
 };
@@ -83,12 +85,13 @@ struct ArrayOf : CommandOf<Kind> {
     /// each source.
     enum class From { World, Source };
     int put(const std::vector<qxLinear::AffineMatrix>& places, From from, const char* name,
-            const std::vector<Dag_node*>& paths = {});
+            const std::vector<Dag_node*>& paths = {}, const std::vector<GridSteps>& steps = {});
 
  private:
     Dag_node* groupAlong(Dag_node* path, const char* name);
     void leaveGroupsWithout(const std::vector<Dag_node*>& paths);
-    void sortCopies(const std::vector<qxLinear::AffineMatrix>& places, const std::vector<Dag_node*>& paths);
+    void sortCopies(const std::vector<qxLinear::AffineMatrix>& places, const std::vector<Dag_node*>& paths,
+                    const std::vector<GridSteps>& steps);
     void putKeys(const Dag_node* before, Dag_node* now);
 };
 

@@ -18,6 +18,7 @@
 #include "construction/dependence.h"
 #include "events/events.h"
 #include "geometry/asks.h"
+#include "geometry/edits/copied_parts.h"
 #include "geometry/edits/followed_curves.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
@@ -35,7 +36,6 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
-#include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
@@ -223,7 +223,7 @@ Dag_node* MO_copy_to_follow(Dag_node* original) {
     const auto note = [](Dag_node* node) {
         for (MO_Curve_on_Surface* curve : curvesOf(node)) curve->flags |= COS_OF_ORIGINAL;
     };
-    if (copy) note(copy), DAG_for_each_below(copy, note);
+    if (copy) note(copy), DAG_for_each_below(copy, note), MO_note_copied_parts(original, copy);
     return copy;
 }
 
@@ -232,9 +232,9 @@ bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
     MO_share_drawn_space(original, copy);
     if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy, before);
     if (geometryAsks.followBody(original, copy)) return true;
-    const Dag_node* from = MO_symm_first_child(original);  // either may lie on a layer that reflects it
-    Dag_node* to = MO_symm_first_child(copy);
-    for (; from && to; from = MO_symm_next_sibling(from), to = MO_symm_next_sibling(to)) {
+    const auto parts = MO_follow_parts(original, copy);
+    if (!parts) return false;
+    for (const auto& [from, to] : *parts) {
         if (!from->prevInstance != !to->prevInstance) return false;
         if (DAG_transform_get(from) != DAG_transform_get(to)) {
             DAG_copy_transform(from, to);
@@ -242,5 +242,5 @@ bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
         }
         if (!from->prevInstance && !MO_copy_follow(from, to)) return false;
     }
-    return !from && !to;
+    return true;
 }

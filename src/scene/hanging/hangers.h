@@ -41,6 +41,8 @@ enum HangerType : int32_t {
     HL_AS_MADE = 2675,
     HL_MADE_IN_MIRROR = 2680,
     HL_CURVE_NUMBER = 2690,
+    HL_PART_NUMBER = 2692,       ///< of a node in a group that is copied
+    HL_PART_OF_ORIGINAL = 2694,  ///< the number of that which it is a copy of
     HL_BLIND_DATA = 50000,
 };
 

@@ -139,7 +139,8 @@ const RecordKind<AsMade> asMade(HL_AS_MADE);
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
 const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
-const RecordKind<uint64_t> curveNumbers(HL_CURVE_NUMBER);
+const RecordKind<uint64_t> curveNumbers(HL_CURVE_NUMBER), partNumbers(HL_PART_NUMBER),
+    partsOfOriginals(HL_PART_OF_ORIGINAL);
 
 void writePoint(hpfWriteInterface& out, const void* data) {
     out.io(*static_cast<const qxLinear::Point*>(data));
