@@ -1287,6 +1287,40 @@ TEST_F(AskedFillets, PanelsThatCrossAreTrimmedInAnyOrder) {
         }
 }
 
+/// As people round a tray, one fillet over the other with the same radius. Between both the ball turns in its place.
+TEST_F(AskedFillets, RunOverElderOnesOfTheirOwnRadius) {
+    for (const double radius : {4., 5., 8., 25.})
+        for (const bool goesOnAlongFloor : {true, false}) {
+            SCOPED_TRACE(testing::Message() << radius << goesOnAlongFloor);
+            Dag_node *floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                     *wall = sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 60}),
+                     *across = sheet({0, 0, 0}, {0, 0, 60}, {100, 0, 0});
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {floor}, made->second = {wall}, made->settings.radius = radius;
+            made->settings.trim = EndTrim::Surfaces;
+            Dag_node* const elder = install(std::move(made)).surfaces.at(0);
+            made = std::make_unique<FilletSrf>();
+            made->first = {wall, elder}, made->second = {across}, made->settings.radius = radius;
+            if (goesOnAlongFloor) made->first.emplace_back(floor);
+            made->settings.trim = EndTrim::Surfaces;
+            const FilletSrf& fillet = install(std::move(made));
+            ASSERT_EQ(fillet.surfaces.size(), 1u);
+            const zq_surface& its = *DAG_get_zq_surface(fillet.surfaces[0]);
+            const double length = 60 - radius + (goesOnAlongFloor ? 100 - radius : 0),
+                         area = M_PI / 2 * radius * (length + radius);
+            EXPECT_NEAR(zq_area_srf(&its, 1e-6), area, 1e-3 * radius * radius);
+            for (int i = 0; i <= 10; ++i)
+                for (int k = 0; k <= 100; ++k) {  // the ball's middle runs along both walls
+                    const auto [x, y, z] = at(its, std::lerp(its.u.start(), its.u.end(), i / 10.),
+                                              std::lerp(its.v.start(), its.v.end(), k / 100.));
+                    const double toUpright = std::hypot(x - radius, y - radius, std::min(0., z - radius)),
+                                 toFlat = std::hypot(z - radius, y - radius, std::min(0., x - radius));
+                    EXPECT_NEAR(std::min(toUpright, toFlat), radius, 2e-3);
+                }
+            EXPECT_NEAR(left(wall), (1 - radius / 100) * (1 - radius / 60), 0.03);
+        }
+}
+
 /// A fillet passes over what trims have taken of a side where that is no longer than it is wide, and else ends there: then both sides keep
 /// what lies between its pieces. What varies does so across all of them.
 TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {

@@ -32,8 +32,8 @@ bool Foot::hasRoomFor(double radius) const {
     const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F;
     const double mean = (E * vv - 2 * F * uv + G * uu) / (2 * D), gauss = (uu * vv - uv * uv) / D;
     const double strongest = mean + std::sqrt(std::max(0., mean * mean - gauss));
-    constexpr double kRounding = 1e-9;
-    return 1 - radius * strongest > -kRounding;
+    constexpr double kOfFit = 1e-4;  // an elder fillet of the same radius is round as nearly as it was fitted
+    return 1 - radius * strongest > -kOfFit;
 }
 
 // ---- A side
