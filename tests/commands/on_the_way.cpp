@@ -1,6 +1,7 @@
 // Wherever inputs have been on the way, the result is that of where they are now.
 #include "application/change.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/extrude.h"
@@ -44,6 +45,13 @@ struct OnTheWay : WithCommands {
         made->curves = {on(add(straight({Point(0, 0, 0), Point(300, 0, 0)}))),
                         on(add(straight({Point(300, 0, 0), Point(0, 400, 0)}))), on(last)};
         return install(std::move(made)).surface;
+    }
+    /// In the corner of a panel and a wall, at x = 30. It doesn't trim them yet.
+    static FilletSrf& filletOn(Dag_node* panel) {
+        auto rounded = std::make_unique<FilletSrf>();
+        rounded->first = {panel}, rounded->second = {sheet({30, 0, 0}, {0, 100, 0}, {0, 0, 60})};
+        rounded->settings.radius = 5;
+        return install(std::move(rounded));
     }
 };
 
@@ -89,13 +97,44 @@ TEST_F(OnTheWay, NothingOfThatIsLeft) {
     }
 }
 
-/// The fillet is the elder one, and begins to trim the panel when a wall stands on its edge.
+/// The fillet is the elder one, and begins to trim the panel when a tube has trimmed it along its edge: each ends where it would if the
+/// fillet had done so from the start.
+TEST_F(OnTheWay, TubesEndAtElderFilletsThatTrimLater) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    FilletSrf& fillet = filletOn(panel);
+    MSG_send_update();
+    auto beside = std::make_unique<TubularOffset>();
+    beside->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
+    beside->radius.add(0, 5), beside->trim = EndTrim::Surfaces;
+    const TubularOffset& tube = install(std::move(beside));
+    MSG_send_update();
+
+    const FilletSettings whole = fillet.settings;
+    FilletSettings trimming = whole;
+    trimming.trim = EndTrim::Surfaces;
+    for (const char* const when : {"first", "again"}) {
+        SCOPED_TRACE(when);
+        change(&fillet, &FilletSrf::settings, trimming);
+        MSG_send_update();
+        EXPECT_EQ(fillet.command()->status, 0);
+        EXPECT_EQ(tube.command()->status, 0);
+        ASSERT_EQ(fillet.surfaces.size(), 1u);
+        ASSERT_EQ(tube.tubes.size(), 1u);
+        const zq_mmbox& round = *zq_box(DAG_get_zq_surface(fillet.surfaces[0]));
+        EXPECT_NEAR(round.min[1], 0, 1e-3);
+        EXPECT_NEAR(round.max[1], 100, 1e-3);
+        const zq_mmbox& along = *zq_box(DAG_get_zq_surface(tube.tubes[0]));
+        EXPECT_NEAR(along.min[0], 35, 1e-3);
+        EXPECT_NEAR(along.max[0], 100, 1e-3);
+        change(&fillet, &FilletSrf::settings, whole);
+        MSG_send_update();
+    }
+}
+
+/// The same where a wall stands on that edge.
 TEST_F(OnTheWay, WallsStandOnWhatElderFilletsLeave) {
     Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
-    auto rounded = std::make_unique<FilletSrf>();
-    rounded->first = {panel}, rounded->second = {sheet({30, 0, 0}, {0, 100, 0}, {0, 0, 60})};
-    rounded->settings.radius = 5;
-    FilletSrf& fillet = install(std::move(rounded));
+    FilletSrf& fillet = filletOn(panel);
     auto standing = std::make_unique<Draft>();
     standing->curves = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
     standing->standsOnSurface = true, standing->height.add(0, 10);

@@ -6,7 +6,10 @@
 
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trim/drawers.h"
+#include "commands/trim/made_stages.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/kept_places.h"
 #include "geometry/trims/replay.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -77,4 +80,23 @@ void MO_come_behind_earlier_trims(MO_Command& command, const Dag_node* surface, 
                     earlier.merge(sourcesOf(*drawer, surface));
     if (!earlier.empty() && !earlier.contains(&command))
         comeBehind(earlier, command, *trim, sourcesOf(*trim, surface));
+}
+
+/// In this stage the surface ends at the results of a command that was made later. What users cut along these is their own.
+static bool isEndOfYounger(const Dag_node* surface, int stage, const MO_Command& command) {
+    return std::ranges::any_of(MO_trim_boundaries(surface, stage), [&](const MO_Curve_on_Surface* curve) {
+        const MO_Command* const drawer = MO_cos_drawer(curve);
+        return !(curve->flags & COS_USERS_TRIM) && drawer && drawer->serial > command.serial;
+    });
+}
+
+bool MO_come_before_younger_ends(const MO_Command& command, Dag_node* surface, uint64_t owner) {
+    const int last = DAG_get_trim_face_list(surface);
+    if (last != DAG_get_trim_face_count(surface)) return false;  // users have gone back
+    int stage = last + 1;
+    while (stage > 1 && isEndOfYounger(surface, stage - 1, command)) --stage;
+    if (stage > last) return false;
+    MO_keep_trim_place(surface, stage, owner);
+    MO_stage_has_come_between(surface, stage, command);
+    return true;
 }

@@ -1,5 +1,6 @@
 // Who changes a surface in place, and who draws what it is trimmed along.
 #pragma once
+#include <cstdint>
 
 struct Dag_node;
 struct MO_Command;
@@ -12,3 +13,7 @@ void MO_come_before_trims(MO_Command& command);
 /// Call it when the command has begun to trim the surface, in a stage that counts from 1. It reads what earlier ones have left: had these
 /// been drawn later than it was made, it wouldn't follow them, but end where they were before.
 void MO_come_behind_earlier_trims(MO_Command& command, const Dag_node* surface, int stage);
+
+/// Call it before the command begins to trim the surface, which may end at results of younger ones by then. It gets a stage before theirs,
+/// as if it had trimmed from the start, but behind what users have cut. False where there are none.
+bool MO_come_before_younger_ends(const MO_Command& command, Dag_node* surface, uint64_t owner);

@@ -66,3 +66,11 @@ void MO_faces_are_made_anew(Dag_node* surface, int before) {
     if (now == before) return;
     for (MO_Command* reader : MO_cmd_users(surface, NodeUse::Read)) countOn(reader, surface, before, now);
 }
+
+void MO_stage_has_come_between(Dag_node* surface, int stage, const MO_Command& its) {
+    for (MO_Command* reader : MO_cmd_users(surface, NodeUse::Read)) {
+        const int first = its.serial < reader->serial ? stage - 1 : stage;
+        for (int counted = DAG_get_trim_face_list(surface) - 1; counted >= first; --counted)
+            countOn(reader, surface, counted, counted + 1);
+    }
+}

@@ -8,6 +8,7 @@
 #include "base/in_order.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/recording.h"
 #include "commands/trim/before_trims.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/trim_surface.h"
@@ -25,6 +26,8 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
 }
 
 namespace {
+
+using CurvesDrawn = std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>>;
 
 uint64_t ownerOfStages() {
     MO_Command& its = *MO_cmd_current();
@@ -70,6 +73,25 @@ bool takesWhatStays(const Dag_node* surface, int stage, const SurfaceEnd& end) {
     });
 }
 
+/// True where the command at work has come before others, and runs once more: it has read what they had left.
+bool comeBeforeYounger(const SurfaceEnds& ends, const CurvesDrawn& drawn) {
+    MO_Command* const command = MO_cmd_current();
+    if (!command) return false;
+    bool isAny = false;
+    for (const auto& [surface, end] : ends) {
+        const auto its = drawn.find(surface);
+        const auto isAlong = [&, surface = surface](const auto* curve) {
+            return MO_is_trimmed_along(surface, curve);
+        };
+        if (its == drawn.end() || std::ranges::any_of(its->second, isAlong) ||
+            qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface) || MO_stage_left(command, surface))
+            continue;
+        isAny |= MO_come_before_younger_ends(*command, surface, ownerOfStages());
+    }
+    if (isAny) MO_cmd_after_work(*command, [=] { command->runNow(); });
+    return isAny;
+}
+
 }  // namespace
 
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface) {
@@ -84,9 +106,10 @@ std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surf
 
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
                   const std::map<Dag_node*, int>& before) {
-    std::map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curves;
+    CurvesDrawn curves;
     for (MO_Curve_on_Surface* curve : drawn)
         if (curve && !DAG_is_curve_waiting(curve)) curves[curve->surfaceNode].push_back(curve);
+    if (comeBeforeYounger(ends, curves)) return;
     for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
         wish.curves = curves[surface];
