@@ -178,7 +178,8 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereASlotHasPartedThem) {
             SCOPED_TRACE(testing::Message()
                          << "from " << start << (isHighGone ? ", low left" : ", high left"));
             Shape all = in(block);
-            Dag_node* const whole = goOn(draw(block), all, Op::CutOut, draw(slot), in(slot));
+            Dag_node *const theBlock = draw(block), *const theSlot = draw(slot);
+            Dag_node* const whole = goOn(theBlock, all, Op::CutOut, theSlot, in(slot));
             const std::vector<Dag_node*> ofAll = faces;
             Dag_node* const sheet = drawSheet(0, start, false);
             const bool isInGap = start == 40;
@@ -187,10 +188,15 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereASlotHasPartedThem) {
                 return [=](const Point& at) { return (at[0] > x) == isHighGone; };
             };
             const Shape left = made(all, Op::CutOut, beyond(start));
-            cutTo(left, all, ofAll), cutTo(left, beyond(start), {sheet}, all);
+            for (size_t i = 0; i < ofAll.size(); ++i) {
+                if (isInGap && i > 2 && i < 6) continue;  // they follow the one before
+                cutTo(left, all, {ofAll[i]});
+                if (isInGap) MSG_send_update();
+            }
+            cutTo(left, beyond(start), {sheet}, all);
             MSG_send_update();
             expectShape(left);
-            for (const double x : {20., 40., 70., 50., 30., 10., start}) {
+            for (const double x : {50., 70., 20., 40., 30., 10., start}) {
                 SCOPED_TRACE(x);
                 edit([&] { moveTo(sheet, {x - start, 0, 0}); });
                 expectShape(made(all, Op::CutOut, beyond(x)));

@@ -561,7 +561,7 @@ int Intersect::run() {
                isOnlyTargetMet = areBodies && !isOtherMet && onFirst.empty();
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{
-        [=, this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
+        [this, isBetween](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
             // What one alone has drawn is known by where it lies, but for a pin through two walls.
             const bool isPlaceEnough =
                 known->inputCount == 1 && !isBetween && !MO_are_on_both_walls(its, outputs);
