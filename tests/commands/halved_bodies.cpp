@@ -207,6 +207,26 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereASlotHasPartedThem) {
         }
 }
 
+/// The sheet goes over both grooves at once, and parts the ground between them anew.
+TEST_F(BodiesOnAGrid, AreHalvedBeyondTheirGrooves) {
+    Shape all = in({{0, 0, 0}, {100, 60, 30}});
+    Dag_node* whole = draw({{0, 0, 0}, {100, 60, 30}});
+    for (const Box& groove : {Box{{30, -5, 10}, {50, 65, 45}}, Box{{70, -5, 10}, {80, 65, 45}}})
+        whole = goOn(whole, all, Op::CutOut, draw(groove), in(groove));
+    const std::vector<Dag_node*> ofAll = faces;
+    const auto before = [](double x) { return [=](const Point& at) { return at[0] < x; }; };
+    Dag_node* const sheet = drawSheet(0, 90, false);
+    meetSheet(whole, sheet, true, 0);
+    const Shape left = made(all, Op::CutOut, before(90));
+    cutTo(left, all, ofAll), cutTo(left, before(90), {sheet}, all);
+    MSG_send_update();
+    for (const double x : {10., 40., 20., 90.}) {
+        SCOPED_TRACE(x);
+        edit([&] { moveTo(sheet, {x - 90, 0, 0}); });
+        expectShape(made(all, Op::CutOut, before(x)));
+    }
+}
+
 /// A post in the corner of a tray touches the sheet exactly where it ends on the wall, which goes on from there. Then both are moved.
 TEST_F(BodiesOnAGrid, AreHalvedWhereAPostComesOutOfAWall) {
     const Box block{{0, 0, 0}, {100, 60, 30}}, hollow{{10, 10, 10}, {90, 50, 35}};

@@ -539,8 +539,11 @@ int Intersect::run() {
     halved.isPartedThere = isBetween;
     const bool isSheetHidden =
         isHalving && !sheet.uncut.isInsideGone && MO_is_sheet_hidden_beside(sheet.uncut, sheet.drawn);
-    // Lines tell where a sheet parts the body until it lies in a face or a gap, or users have hidden it. From then on places do.
-    if (isHalving && (!flush.empty() || isBetween || isSheetHidden || halved.uncut.isInsideGone)) {
+    // Where a sheet parts a body, places tell what goes. Copies in arrays go by their lines until the sheet lies in a face or a gap, or users
+    // have hidden it.
+    const auto isCopy = [](const MetSurface& its) { return MO_is_in_array(its.its.node); };
+    if (isHalving && (!flush.empty() || isBetween || isSheetHidden || halved.uncut.isInsideGone ||
+                      std::ranges::none_of(halved.surfaces, isCopy))) {
         halved.uncut.learn(halved.drawn, halved.meant);
         // The outline of a face that it lies in is drawn by the walls beside that, and tells nothing.
         constexpr CutPart kOutside{TrimSide::Discard, false};
