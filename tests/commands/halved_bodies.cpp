@@ -170,6 +170,63 @@ TEST_F(BodiesOnAGrid, AreWholeOnceASheetHasLeftThem) {
     }
 }
 
+/// A slot parts the block, and the sheet lies in its wall or in its air: users pick whole pieces, to which no line of the sheet comes.
+TEST_F(BodiesOnAGrid, AreHalvedWhereASlotHasPartedThem) {
+    const Box block{{0, 0, 0}, {100, 60, 30}}, slot{{30, -5, -5}, {50, 65, 45}};
+    for (const double start : {50., 40., 30.})
+        for (const bool isHighGone : {true, false}) {
+            SCOPED_TRACE(testing::Message()
+                         << "from " << start << (isHighGone ? ", low left" : ", high left"));
+            Shape all = in(block);
+            Dag_node *const theBlock = draw(block), *const theSlot = draw(slot);
+            Dag_node* const whole = goOn(theBlock, all, Op::CutOut, theSlot, in(slot));
+            const std::vector<Dag_node*> ofAll = faces;
+            Dag_node* const sheet = drawSheet(0, start, false);
+            const bool isInGap = start == 40;
+            const Intersect& halving = meetSheet(whole, sheet, isHighGone, isInGap ? 0 : 1);
+            const auto beyond = [=](double x) {
+                return [=](const Point& at) { return (at[0] > x) == isHighGone; };
+            };
+            const Shape left = made(all, Op::CutOut, beyond(start));
+            for (size_t i = 0; i < ofAll.size(); ++i) {
+                if (isInGap && i > 2 && i < 6) continue;  // they follow the one before
+                cutTo(left, all, {ofAll[i]});
+                if (isInGap) MSG_send_update();
+            }
+            cutTo(left, beyond(start), {sheet}, all);
+            MSG_send_update();
+            expectShape(left);
+            for (const double x : {50., 70., 20., 40., 30., 10., start}) {
+                SCOPED_TRACE(x);
+                edit([&] { moveTo(sheet, {x - start, 0, 0}); });
+                expectShape(made(all, Op::CutOut, beyond(x)));
+                EXPECT_EQ(halving.command()->status, 0);
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+/// The sheet goes over both grooves at once, and parts the ground between them anew.
+TEST_F(BodiesOnAGrid, AreHalvedBeyondTheirGrooves) {
+    Shape all = in({{0, 0, 0}, {100, 60, 30}});
+    Dag_node* whole = draw({{0, 0, 0}, {100, 60, 30}});
+    for (const Box& groove : {Box{{30, -5, 10}, {50, 65, 45}}, Box{{70, -5, 10}, {80, 65, 45}}})
+        whole = goOn(whole, all, Op::CutOut, draw(groove), in(groove));
+    const std::vector<Dag_node*> ofAll = faces;
+    const auto before = [](double x) { return [=](const Point& at) { return at[0] < x; }; };
+    Dag_node* const sheet = drawSheet(0, 90, false);
+    meetSheet(whole, sheet, true, 0);
+    const Shape left = made(all, Op::CutOut, before(90));
+    cutTo(left, all, ofAll), cutTo(left, before(90), {sheet}, all);
+    MSG_send_update();
+    for (const double x : {10., 40., 20., 90.}) {
+        SCOPED_TRACE(x);
+        edit([&] { moveTo(sheet, {x - 90, 0, 0}); });
+        expectShape(made(all, Op::CutOut, before(x)));
+    }
+}
+
 /// A post in the corner of a tray touches the sheet exactly where it ends on the wall, which goes on from there. Then both are moved.
 TEST_F(BodiesOnAGrid, AreHalvedWhereAPostComesOutOfAWall) {
     const Box block{{0, 0, 0}, {100, 60, 30}}, hollow{{10, 10, 10}, {90, 50, 35}};

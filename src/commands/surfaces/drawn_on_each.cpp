@@ -320,7 +320,7 @@ void DrawingOnEach::drawOn(Dag_node* surface, UvCurves curves, const std::vector
     DrawnOfInputs known{inputs, own.counts, m_ofInputs.inputCount, newOn(own, m_ofInputs)};
     known.courses = m_ofInputs.courses, known.ways = m_ofInputs.ways, known.spared = &m_spared;
     const auto& bodies = m_ofInputs.bodies;
-    known.areDrawnWhole = m_bodies.isCutWithOthers(surface) ||
+    known.areDrawnWhole = m_ofInputs.areLinesInGap || m_bodies.isCutWithOthers(surface) ||
                           (bodies && bodies->isCutForGroup && bodies->isCutForGroup(surface));
     if (!m_drawing.showOn(surface, own.curves, std::move(curves), &known)) return;
     if (m_ofInputs.inputCount == 1) own.counts = {static_cast<int32_t>(own.curves.size())};

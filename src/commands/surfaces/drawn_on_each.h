@@ -60,6 +60,8 @@ struct DrawnOnEach {
     bool areSheetsCutByBody = false;
     /// With what other commands draw. A sheet that halves a body doesn't, and neither do the body's lines on it.
     bool mayCloseWindows = true;
+    /// A sheet lies in a gap between the pieces of a body. Lines that run over it there part these.
+    bool areLinesInGap = false;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all, but for surfaces that lie where they were left: they are whole.

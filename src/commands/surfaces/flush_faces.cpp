@@ -10,15 +10,19 @@
 
 #include "commands/drawn_curves.h"
 #include "commands/trim/further_faces.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/curves/segments.h"
+#include "shapes/regions/uv_regions.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -292,6 +296,29 @@ void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPair
             .tolerance = tolerance,
             .isLarger = part ? std::optional(!isBehindGone) : std::nullopt,
             .areUnited = isBehindGone};
+}
+
+std::vector<Dag_node*> MO_sheets_beside_all(const std::vector<MetSurface>& sheets,
+                                            const std::vector<MetSurface>& body, const DrawnCurves& drawn,
+                                            double tolerance) {
+    AmongCutters amongFaces(body, true, tolerance);
+    std::vector<Dag_node*> besideAll;
+    for (const MetSurface& sheet : sheets) {
+        std::vector<const zq_spline*> lines;
+        for (const MO_Curve_on_Surface* const line : drawn)
+            if (line && line->surfaceNode == sheet.its.node && !DAG_is_curve_waiting(line))
+                lines.push_back(line->spline);
+        const ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(sheet.its.node)));
+        bool isAnyInBody = false;
+        for (const UvRegion& region : MO_uv_regions(whole.get(), lines, MO_trim_gap(sheet.its.node))) {
+            double u, v;
+            if (!region_shapes::findInside(region.get(), u, v)) continue;
+            isAnyInBody =
+                isAnyInBody || amongFaces.isBehind(sheet, nurbs::pointAt(*sheet.its.surface, u, v)) == true;
+        }
+        if (!isAnyInBody) besideAll.push_back(sheet.its.node);
+    }
+    return besideAll;
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

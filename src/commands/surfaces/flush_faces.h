@@ -28,6 +28,11 @@ void MO_leave_out_touches_along_others(MetSurface& sheet, double tolerance);
 /// A sheet that halves the body may come to lie in one of its faces: that lies a hair beyond the sheet then, which closes what is left.
 void MO_leave_faces_to_sheet(const MetBody& body, bool isTarget, const FlushPairs& pairs, double tolerance);
 
+/// Those sheets of which nothing lies in the body, but for what lies in its faces: it closes without them.
+std::vector<Dag_node*> MO_sheets_beside_all(const std::vector<MetSurface>& sheets,
+                                            const std::vector<MetSurface>& body, const DrawnCurves& drawn,
+                                            double tolerance);
+
 /// While faces are flush, users see lines on both, and need those on one of them. The other one is as good as never met once they part.
 /// `counts` are as in `DrawnOnEach`. Its lines go to the end, and so many come before them.
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

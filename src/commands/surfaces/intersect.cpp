@@ -71,6 +71,7 @@ struct Side {
     std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
     bool hasCome = false;               ///< it has taken another one's place since the last run
     bool hasGone = false;               ///< two bodies don't meet any more, and it is what they had in common
+    bool isPartedThere = false;         ///< the sheet lies in a gap between its pieces
 
     MeetingBody meeting() { return {whole, drawn, uncut, meant}; }
     bool isGroup() const { return !surfaces.empty() && surfaces[0].its.node != whole; }
@@ -193,6 +194,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     ofCutters.joint = together;
     const bool areCopies = std::ranges::any_of(other.surfaces, &MetSurface::isCopy) && other.doesEnclose();
     ofCutters.areSheetsCutByBody = other.isGroup() && other.doesEnclose() && !side.doesEnclose();
+    ofCutters.areLinesInGap = side.isPartedThere;
     ofCutters.mayCloseWindows = !areBodies && !isHalved && !ofCutters.areSheetsCutByBody;
     if (areBodies || areCopies) {
         DrawnOnEach::Bodies& bodies = ofCutters.bodies.emplace();
@@ -267,6 +269,15 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn, together / kWide),
                           former, {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;
+}
+
+/// The sheet has come into a gap that parts the body, and touches nothing of it.
+bool liesBetween(const std::vector<MetSurface>& sheets, const std::vector<MetSurface>& faces,
+                 double tolerance) {
+    AmongCutters amongSheets(sheets, false, tolerance);
+    std::set<std::optional<bool>> sides;
+    for (const MetSurface& face : faces) sides.insert(amongSheets(face).isBehind);
+    return sides.size() > 1;
 }
 
 /// No copy ends elsewhere than its original any more. What was cut off some of them goes by where these lie.
@@ -520,10 +531,19 @@ int Intersect::run() {
                                 {above.surfaces, onFirst, uncutFirst, above.meant}, flush, tolerance,
                                 flushChoice);
     }
+    const auto isMet = [](const Side& side) {
+        return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
+    };
+    const bool isBetween = isHalving && isMet(halved) && !isMet(sheet) &&
+                           liesBetween(sheet.surfaces, halved.surfaces, tolerance);
+    halved.isPartedThere = isBetween;
     const bool isSheetHidden =
         isHalving && !sheet.uncut.isInsideGone && MO_is_sheet_hidden_beside(sheet.uncut, sheet.drawn);
-    // Lines tell where a sheet parts the body until it lies in a face, or users have hidden it. From then on places do.
-    if (isHalving && (!flush.empty() || isSheetHidden || halved.uncut.isInsideGone)) {
+    // Where a sheet parts a body, places tell what goes. Copies in arrays go by their lines until the sheet lies in a face or a gap, or users
+    // have hidden it.
+    const auto isCopy = [](const MetSurface& its) { return MO_is_in_array(its.its.node); };
+    if (isHalving && (!flush.empty() || isBetween || isSheetHidden || halved.uncut.isInsideGone ||
+                      std::ranges::none_of(halved.surfaces, isCopy))) {
         halved.uncut.learn(halved.drawn, halved.meant);
         // The outline of a face that it lies in is drawn by the walls beside that, and tells nothing.
         constexpr CutPart kOutside{TrimSide::Discard, false};
@@ -538,22 +558,20 @@ int Intersect::run() {
                                 flush, tolerance);
     if (isHalving)
         for (MetSurface& its : sheet.surfaces) MO_leave_out_touches_along_others(its, tolerance);
-    const auto isMet = [](const Side& side) {
-        return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
-    };
-    const bool isOtherMet = areBodies && isMet(above), isAnyMet = isMet(below) || isOtherMet;
+    const bool isOtherMet = areBodies && isMet(above), isAnyMet = isMet(below) || isOtherMet || isBetween;
     // A pin with a round end as wide as itself has no line.
     const bool isOnlyOtherMet = isOtherMet && onTarget.empty(),
                isOnlyTargetMet = areBodies && !isOtherMet && onFirst.empty();
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{
-        [this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
+        [this, isBetween](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
             // What one alone has drawn is known by where it lies, but for a pin through two walls.
-            const bool isPlaceEnough = known->inputCount == 1 && !MO_are_on_both_walls(its, outputs);
+            const bool isPlaceEnough =
+                known->inputCount == 1 && !isBetween && !MO_are_on_both_walls(its, outputs);
             return showOn(node, outputs, std::move(its), isPlaceEnough ? nullptr : known);
         },
         [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, isNew, together, drawing) && !isOnlyOtherMet) {
+    if (!drawOn(below, above, areBodies, isNew, together, drawing) && !isOnlyOtherMet && !isBetween) {
         if (areBodies ? onTarget.empty() && onFirst.empty() : isOnBoth && !plane)
             drawOn(above, below, areBodies, isNew, together, drawing);
         return 1;
@@ -562,7 +580,8 @@ int Intersect::run() {
     if (areCopies)
         areOthersDone = !below.doesEnclose() || followOnCopies(above, below, together, drawing);
     else if (isOnBoth && !plane)
-        areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing) || isOnlyTargetMet;
+        areOthersDone =
+            drawOn(above, below, areBodies, isNew, together, drawing) || isOnlyTargetMet || isBetween;
     else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     if (areBodies)
@@ -570,6 +589,11 @@ int Intersect::run() {
             areOthersDone = MO_cut_as_meant(its->whole, its->surfaces, other->surfaces, tolerance, its->drawn,
                                             its->others, its->uncut) &&
                             areOthersDone;
+    if (isHalving && !isHalved)
+        sheet.uncut.flush =
+            isBetween || !flush.empty()
+                ? MO_sheets_beside_all(sheet.surfaces, halved.surfaces, sheet.drawn, tolerance)
+                : std::vector<Dag_node*>();
     if (isHalved && isAnyMet)
         MO_cut_as_meant(halved.whole, halved.surfaces, sheet.surfaces, tolerance, halved.drawn, halved.others,
                         halved.uncut, 0, false);

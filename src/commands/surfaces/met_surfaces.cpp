@@ -450,7 +450,7 @@ void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& un
         if ((areAllToCut || areCut.contains(ground.its.node)) && isTouched(ground)) ground.lines.clear();
 }
 
-static bool isArrayCopy(const Dag_node* node) {
+bool MO_is_in_array(const Dag_node* node) {
     for (; node; node = DAG_get_parent(node))
         if (const MO_Command* const maker = MO_cmd_maker(node)) {
             const int number = maker->row.number;
@@ -483,7 +483,7 @@ std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
         faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter,
-                         isArrayCopy(ground.its.node), isForUsers, MO_is_met_below(body, ground.its.node),
+                         MO_is_in_array(ground.its.node), isForUsers, MO_is_met_below(body, ground.its.node),
                          MO_is_hidden_by_other_meetings(ground.its.node), ground.flush.has_value()});
     }
     return faces;

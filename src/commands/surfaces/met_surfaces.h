@@ -127,6 +127,8 @@ class AmongCutters {
 /// body, and all of its faces may do so.
 void MO_leave_out_touched(std::vector<MetSurface>& surfaces, const UncutFaces& uncut,
                           const DrawnCurves& drawn, bool areHalved);
+/// It is a copy there, or a part of one.
+bool MO_is_in_array(const Dag_node* node);
 /// Patchworks are trimmed as one, and see to that themselves.
 std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& surfaces,
                                          AmongCutters& amongCutters, const DrawnCurves& drawn,

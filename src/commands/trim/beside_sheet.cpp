@@ -22,6 +22,9 @@ bool MO_is_sheet_hidden_beside(const UncutFaces& sheet, const DrawnLines& drawn)
         if (!sheet.isHiddenSince(line->surfaceNode) || MO_cos_is_trim_boundary(line)) return false;
         if (!DAG_is_curve_waiting(line)) lines[line->surfaceNode].push_back(line->spline);
     }
+    if (!sheet.flush.empty())
+        return std::ranges::all_of(sheet.flush,
+                                   [&](const Dag_node* its) { return sheet.isHiddenSince(its); });
     return !lines.empty() && std::ranges::all_of(lines, [](const auto& its) {
         const ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(its.first)));
         return MO_uv_regions(whole.get(), its.second, MO_trim_gap(its.first)).size() <= 1;

@@ -309,6 +309,9 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
                 hiddenAsCut.push_back(face);
     }
     isInsideGone = part->isInsideGone();
+    for (Dag_node* const face : *isInsideGone ? inside : outside)  // users go on hiding one after the other
+        if (isHiddenSince(face) && std::ranges::find(hiddenAsCut, face) == hiddenAsCut.end())
+            hiddenAsCut.push_back(face);
 }
 
 bool UncutFaces::isToldMore(const DrawnLines& drawn) const {

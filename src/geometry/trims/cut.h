@@ -69,6 +69,8 @@ struct TrimCut {
     ZqOwnedFaces take(const std::vector<size_t>& numbers);
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
+    /// The same for one that older trims alone bound. They may have left nothing beside a line that still parts it from others.
+    void rememberAcrossGaps(trim_selector& selector, size_t number) const;
     /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and
     /// leaves it to each pick to know its own curves: there may be thousands.
     void meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const;

@@ -266,6 +266,18 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     selector.sparesIslands = selector.sparesIslands || memory.sparesIslands();
 }
 
+void TrimCut::rememberAcrossGaps(trim_selector& selector, size_t number) const {
+    if (!selector.edges.empty() || regions.size() < 2) return;
+    std::vector<MO_Curve_on_Surface*> idle = idleCurves();
+    std::erase_if(idle, MO_cos_is_trim_boundary);
+    if (idle.empty()) return;
+    const TrimCut whole(m_surface, nullptr, std::move(idle), gap);
+    const std::optional<size_t> its = whole.regionAt(selector.u, selector.v);
+    const auto isParted = [&](size_t other) { return other != number && !liesIn(other, whole, {*its}); };
+    if (its && std::ranges::any_of(std::views::iota(size_t{0}, regions.size()), isParted))
+        whole.remember(selector, {*its});
+}
+
 void TrimCut::meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const {
     if (!selector.sparesOthers) return;
     selector.sparesOthers = sparesOthers(selector, arePicked);

@@ -52,6 +52,7 @@ struct Picks {
         const bool areAllEnclosed = cut.areAllEnclosed(isPicked);
         for (auto& [pick, region] : all) {
             cut.remember(pick, {region});
+            cut.rememberAcrossGaps(pick, region);
             pick.meansAlike = areAlike[region], pick.meansEnclosed = areAllEnclosed;
             if (meaning == Together) cut.meanOthersWith(pick, isPicked);
             keep(pick);
