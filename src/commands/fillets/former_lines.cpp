@@ -169,6 +169,8 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
         const Uv middle = end.at(t / 2);
         return t * end.speed <= tolerance || ZQI_isParameterValueActive(&face, middle[0], middle[1]) == 1;
     };
+    // Where a line hardly moves at its end, the crossing may seem to lie beyond all of it.
+    const auto isAnyLeft = [&](double t) { return -t < line.end() - line.start(); };
     const auto endingAt = [&](double t) {
         CrossingLines lines;
         if (t * own->speed > tolerance) lines.own = own->upTo(t, own->at(t));
@@ -187,8 +189,8 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
             const auto crossing = former && former->reach > longest
                                       ? crossingOf(*own, *former, below, tolerance)
                                       : std::nullopt;
-            if (!crossing || !isOnFace(*former, crossing->former) || !isOnFace(*own, crossing->own) ||
-                !isCutByFormer(surface, curve))
+            if (!crossing || !isAnyLeft(crossing->own) || !isOnFace(*former, crossing->former) ||
+                !isOnFace(*own, crossing->own) || !isCutByFormer(surface, curve))
                 continue;
             longest = former->reach;
             found = endingAt(crossing->own);
@@ -204,7 +206,7 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
         const auto whole = isInCorner ? endOf(*its, true, *face.surface) : std::nullopt;
         const auto passing =
             whole && whole->reach > longest ? passingOf(*own, *its, *face.surface, tolerance) : std::nullopt;
-        if (passing && isOnFace(*own, *passing) && isCutByFormer(surface, curve))
+        if (passing && isAnyLeft(*passing) && isOnFace(*own, *passing) && isCutByFormer(surface, curve))
             longest = whole->reach, found = endingAt(*passing);
     }
     return found;
