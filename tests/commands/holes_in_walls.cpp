@@ -137,6 +137,35 @@ TEST_F(HolesInWalls, GoWithTheirTools) {
     }
 }
 
+/// A label is thrown through both walls of a bottle, and lies over one of the holes of its handle. Users take the label out of the near wall,
+/// and of that hole only what lies beside it.
+TEST_F(HolesInWalls, KeepWhatWasLeftBesideALabel) {
+    constexpr double kNear = 0.1;
+    for (const double away : {0.7, 30.}) {
+        SCOPED_TRACE(away);
+        Dag_node* const bottle = add(zq_srf_cyl(Point(0, 0, 0).data(), Point(0, 0, 70).data(), 20));
+        Dag_node* const label = drawOn(bottle, {180, 0, 32.5, 12.5});
+        const auto cutOut = [](Dag_node* panel, const std::array<double, 3>& at) {
+            const std::pair<double, double> picked[] = {nearestTo(panel, {at[0], at[1], at[2]})};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picked));
+            MSG_send_update();
+        };
+        cutOut(bottle, {-20, 0, 32});
+        Dag_node* const handle = add(zq_srf_tor(Point(20, 0, 34).data(), Vector(0, 1, 0).data(), 14, 2));
+        auto meeting = std::make_unique<Intersect>();
+        meeting->first = handle, meeting->target = bottle, meeting->isOnBoth = true;
+        install(std::move(meeting));
+        cutOut(handle, {4, 0, 34});
+        cutOut(bottle, {20, 0, 48});
+        cutOut(bottle, {20, 0, 18.8});
+        const double area = areaOf(bottle);
+        for (Dag_node* const each : {label, handle, label, handle})
+            for (const double by : {away, 0.}) moveBy(each, {0, 0, by}), MSG_send_update();
+        EXPECT_NEAR(areaOf(bottle), area, kNear);
+        TearDown(), SetUp();
+    }
+}
+
 /// What is drawn on one wall lies then where that on the other one was, and begins there or elsewhere.
 TEST_F(HolesInWalls, StayTowardsTheirToolWhenTheTubeIsTurned) {
     const double from[] = {0, 0, -50}, to[] = {0, 0, 50}, place[] = {60, 0, 0}, end[] = {-60, 0, 0};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <utility>
 
 #include "commands/history.h"
@@ -49,6 +50,30 @@ int lastStageAlong(const Dag_node* face, int stage, const Lines& own) {
     return stage;
 }
 
+/// Users may have cut some of them later on, together with other lines.
+int lastStageWith(int stage, const Lines& own) {
+    for (const MO_Curve_on_Surface* const line : own)
+        if (MO_cos_is_trim_boundary(line)) stage = std::max(stage, int(line->trimStage) + 1);
+    return stage;
+}
+
+/// What a stage has left of the face.
+class LeftByStage {
+ public:
+    LeftByStage(Dag_node* face, int stage) : m_faces(trimFacesAt(face, stage)) {
+        if (m_faces && m_faces->ring)
+            zq_for_ring(m_faces->ring.get(), [&](const zq_face* its) { m_regions.emplace_back(its); });
+    }
+    bool holds(double u, double v) const {
+        return !m_faces || std::ranges::any_of(
+                               m_regions, [=](const nurbs::Region& its) { return its.contains(u, v, 0); });
+    }
+
+ private:
+    std::shared_ptr<const TrimFaces> m_faces;
+    std::vector<nurbs::Region> m_regions;
+};
+
 }  // namespace
 
 void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isInsideGone, bool isInside) {
@@ -67,16 +92,14 @@ void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isIn
 bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideGone,
                      const IsInside& isPartInside) {
     const int last = lastStageAlong(face, stage, own);
-    const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, last);
+    const auto before = trimFacesAt(face, stage - 1);
     if (before && !before->ring) return true;
     Lines lines, ofOthers = MO_trim_boundaries(face, stage);
     std::ranges::remove_copy_if(own, std::back_inserter(lines), DAG_is_curve_waiting);
     std::erase_if(ofOthers, [&](const auto* line) { return std::ranges::find(own, line) != own.end(); });
 
     const TrimCut cut(face, before ? before->ring.get() : nullptr, lines);
-    std::vector<nurbs::Region> left;
-    if (after && after->ring)
-        zq_for_ring(after->ring.get(), [&](const zq_face* its) { left.emplace_back(its); });
+    const LeftByStage left(face, last), leftByAll(face, lastStageWith(last, own));
     TrimWish wish{TrimSide::Discard, {}};
     size_t known = 0;
     bool isCutSo = ofOthers.empty();
@@ -86,11 +109,9 @@ bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideG
         const std::optional<bool> isInside = isPartInside(region, u, v);
         if (!isInside) return true;  // it lies in a face of the other one, and users tell
         ++known;
-        const bool isLeft = !after || std::ranges::any_of(left, [&](const nurbs::Region& its) {
-            return its.contains(u, v, 0);
-        });
-        if (*isInside == isInsideGone) wish.points.emplace_back(u, v);
-        isCutSo = isCutSo && isLeft == (*isInside != isInsideGone);
+        const bool isMeant = *isInside == isInsideGone;
+        if (isMeant) wish.points.emplace_back(u, v);
+        isCutSo = isCutSo && (isMeant ? !leftByAll.holds(u, v) : left.holds(u, v));
     }
     if (isCutSo) return true;
     if (last > stage) replaceTrimStages(face, stage + 1, last - stage, {});

@@ -15,6 +15,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/edge_parts.h"
 #include "commands/trim/counted_stages.h"
+#include "commands/trim/cut_in_part.h"
 #include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/cut.h"
@@ -45,11 +46,15 @@ bool isLeftWhole(const MO_Curve_on_Surface* line) {
     return !DAG_is_curve_waiting(line) && !MO_cos_is_trim_boundary(line) && !MO_runs_along_border(line);
 }
 
-/// What lies on both sides of it is there, also once the trims along other lines of the face have followed.
-bool isLeftOnBothSides(const MO_Curve_on_Surface* line) {
-    if (!isLeftWhole(line)) return false;
+/// Also once the trims along other lines of the face have followed.
+bool runsThroughWhatIsLeft(const MO_Curve_on_Surface* line) {
     const auto left = trimFacesAt(line->surfaceNode, DAG_get_trim_face_list(line->surfaceNode));
     return !left || (left->ring && MO_runs_through(*line->spline, left->ring.get()));
+}
+
+/// What lies on both sides of it is there.
+bool isLeftOnBothSides(const MO_Curve_on_Surface* line) {
+    return isLeftWhole(line) && runsThroughWhatIsLeft(line);
 }
 
 /// So it was when the other body left the face, and the line waits for that.
@@ -86,6 +91,12 @@ bool doLeaveOnlySlivers(const ConstLines& lines) {
     for (const MO_Curve_on_Surface* const line : lines)
         if (isLeftOnBothSides(line)) left[line->surfaceNode].push_back(line->spline);
     if (left.empty()) return false;
+    // What was cut along a part of a line may be left along the rest.
+    for (const MO_Curve_on_Surface* const line : lines)
+        if (const auto its = left.find(line->surfaceNode);
+            its != left.end() && MO_cos_is_trim_boundary(line) && !DAG_is_curve_waiting(line) &&
+            runsThroughWhatIsLeft(line))
+            its->second.push_back(line->spline);
     double lengthLeft = 0, lengthCut = 0;
     for (const MO_Curve_on_Surface* const line : lines) {
         if (isLeftWhole(line)) lengthLeft += lengthOf(line);
@@ -102,7 +113,7 @@ bool doLeaveOnlySlivers(const ConstLines& lines) {
 std::optional<CutPart> partCutOff(ConstLines lines) {
     if (doLeaveOnlySlivers(lines))
         std::erase_if(lines, isLeftWhole);
-    else if (MO_do_trims_spare_others(lines))
+    else if (MO_do_trims_spare_others(lines) || MO_are_cut_in_part(lines))
         return std::nullopt;
     if (std::ranges::any_of(lines, isLeftOnBothSides) || std::ranges::any_of(lines, wasLeftOnBothSides))
         return std::nullopt;
