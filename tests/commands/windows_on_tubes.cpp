@@ -186,6 +186,40 @@ TEST_F(WindowsOnTubes, ComeBackToTheirWallWhenTheyAreDragged) {
         }
 }
 
+/// One that is wider than the tube leaves a piece of that on each side. Back in its wall, it is the hole that it was.
+TEST_F(WindowsOnTubes, MayBeWiderThanTheTube) {
+    constexpr int kSteps = 12;
+    constexpr double kFromStart = 40, kMost = 4.7;
+    const auto areaBeside = [](double radius) {  // of the whole tube
+        constexpr int kSteps = 20000;
+        double area = 0;
+        for (int i = 0; i < kSteps; ++i) {
+            const double angle = 2 * M_PI * (i + 0.5) / kSteps, y = kRadius * std::sin(angle),
+                         half = std::sqrt(std::max(0., radius * radius - y * y));
+            const bool isCut = std::abs(y) < radius && (radius > kRadius || std::cos(angle) > 0);
+            area +=
+                isCut ? std::max(0., kFromStart - half) + std::max(0., kLength - kFromStart - half) : kLength;
+        }
+        return area * 2 * M_PI * kRadius / kSteps;
+    };
+    for (const double seam : {0, 90, 180}) {
+        layTube(seam);
+        Dag_node* const ring = cutRing(kFromStart);
+        for (int i = -kSteps; i <= kSteps; ++i) {
+            const double size = std::lerp(kMost, 1, std::abs(double(i)) / kSteps);
+            SCOPED_TRACE(testing::Message() << "seam at " << seam << ", step " << i);
+            DAG_transform_set(ring, {.translation = {kFromStart, 0, 0}, .scale = {size, size, size}});
+            MSG_send_dag_modified(ring);
+            MSG_send_update();
+            expectWithout(2 * M_PI * kRadius * kLength - areaBeside(size * kHalf));
+        }
+        const qxLinear::Point top =
+            qxLinear::Point(kFromStart, 0, kRadius) * *DagNodeInstance(tube).worldMatrix().inverse();
+        const auto [u, v] = nearestTo(tube, {top.x(), top.y(), top.z()});
+        EXPECT_FALSE(ZQI_isParameterValueActive(DAG_get_first_trim_region(tube), u, v)) << "seam at " << seam;
+    }
+}
+
 /// Over the silhouette it runs round the hole in both walls, and then round its own again.
 TEST_F(WindowsOnTubes, KeepFlangesAlongTheirOwnRim) {
     constexpr int kSteps = 15;
