@@ -13,6 +13,7 @@
 #include "commands/history.h"
 #include "commands/places_on.h"
 #include "commands/references.h"
+#include "commands/trim/drawers.h"
 #include "nurbs/curves/forms.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -22,6 +23,12 @@
 namespace {
 
 using Line = std::vector<MO_Curve_on_Surface*>;
+
+/// What lies over the silhouette of a tube may belong to the other wall later: until then readers find it in each run (`EdgesThere`).
+bool staysOnWallOf(const MO_Curve_on_Surface* standing, const MO_Curve_on_Surface* part) {
+    return MO_cos_sides(part).areOnWallOf(MO_cos_sides(standing)) &&
+           (MO_cos_sides(standing).wall == CosWall::Unknown || !MO_runs_over_both_walls(part));
+}
 
 /// Somebody goes along a part of what an input makes, and not along another one that goes on as his own curves do. On the far side of a
 /// tube a curve has its inside on the other side.
@@ -101,7 +108,7 @@ Choices MO_choices_along(Dag_node* surface, const DrawnOfInputs& ofInputs, const
 void MO_go_on_along_parts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
                           const Grown& grown, const Choices* choices) {
     const auto isMeant = [&](const LackingPart& its) {
-        return grown.isOn[its.part] &&
+        return grown.isOn[its.part] && staysOnWallOf(its.standing, outputs[its.part]) &&
                (grown.isNew[its.part] || (choices && !choices->contains({its.reader, its.input})));
     };
     for (bool isChanging = true; std::exchange(isChanging, false);)
@@ -152,9 +159,8 @@ void MO_go_on_along_sides(Dag_node* surface, const DrawnOfInputs& ofInputs, cons
             if (!std::ranges::all_of(rest, isAlong)) continue;
             const MO_Curve_on_Surface* const standing = *std::ranges::find_if(
                 rest, [=](const auto* its) { return MO_cmd_is_constructor(reader, its); });
-            // Over the silhouette of a tube the other wall has a side of the window as well, until that is back.
             for (MO_Curve_on_Surface* its : sides)
-                if (!isAlong(its) && MO_cos_sides(its).areOnWallOf(MO_cos_sides(standing)))
+                if (!isAlong(its) && staysOnWallOf(standing, its))
                     MO_go_on_along(*reader, standing, standing, its);
         }
     }

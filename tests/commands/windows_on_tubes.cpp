@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "commands/fillets/flange.h"
 #include "commands/lost_inputs.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
@@ -76,6 +77,15 @@ struct WindowsOnTubes : PatchworkTrims {
             *DagNodeInstance(tube).worldMatrix().inverse();
         const auto pick = nearestTo(tube, {own.x(), own.y(), own.z()});
         ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&pick, 1}));
+    }
+    Dag_node* cutRing(double x) {
+        Dag_node* const ring = circle(kHalf, 0);
+        moveTo(ring, x, 0);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(ring)), thrown->surface = tube;
+        install(std::move(thrown));
+        cut({x + 1, 1});
+        return ring;
     }
     /// Of the wall that lies above it.
     static double areaAbove(Shape shape, double y) {
@@ -189,6 +199,62 @@ TEST_F(WindowsOnTubes, ComeBackToTheirWallWhenTheyAreDragged) {
             expectWithout(areaAbove(Square, end.second) / 2);
             EXPECT_EQ(MO_status_with_inputs(*MO_trim_cmd_find(tube)), 0);
         }
+}
+
+/// One that is wider than the tube leaves a piece of that on each side. Back in its wall, it is the hole that it was.
+TEST_F(WindowsOnTubes, MayBeWiderThanTheTube) {
+    constexpr int kSteps = 12;
+    constexpr double kFromStart = 40, kMost = 4.7;
+    const auto areaBeside = [](double radius) {  // of the whole tube
+        constexpr int kSteps = 20000;
+        double area = 0;
+        for (int i = 0; i < kSteps; ++i) {
+            const double angle = 2 * M_PI * (i + 0.5) / kSteps, y = kRadius * std::sin(angle),
+                         half = std::sqrt(std::max(0., radius * radius - y * y));
+            const bool isCut = std::abs(y) < radius && (radius > kRadius || std::cos(angle) > 0);
+            area +=
+                isCut ? std::max(0., kFromStart - half) + std::max(0., kLength - kFromStart - half) : kLength;
+        }
+        return area * 2 * M_PI * kRadius / kSteps;
+    };
+    for (const double seam : {0, 90, 180}) {
+        layTube(seam);
+        Dag_node* const ring = cutRing(kFromStart);
+        for (int i = -kSteps; i <= kSteps; ++i) {
+            const double size = std::lerp(kMost, 1, std::abs(double(i)) / kSteps);
+            SCOPED_TRACE(testing::Message() << "seam at " << seam << ", step " << i);
+            DAG_transform_set(ring, {.translation = {kFromStart, 0, 0}, .scale = {size, size, size}});
+            MSG_send_dag_modified(ring);
+            MSG_send_update();
+            expectWithout(2 * M_PI * kRadius * kLength - areaBeside(size * kHalf));
+        }
+        const qxLinear::Point top =
+            qxLinear::Point(kFromStart, 0, kRadius) * *DagNodeInstance(tube).worldMatrix().inverse();
+        const auto [u, v] = nearestTo(tube, {top.x(), top.y(), top.z()});
+        EXPECT_FALSE(ZQI_isParameterValueActive(DAG_get_first_trim_region(tube), u, v)) << "seam at " << seam;
+    }
+}
+
+/// Over the silhouette it runs round the hole in both walls, and then round its own again.
+TEST_F(WindowsOnTubes, KeepFlangesAlongTheirOwnRim) {
+    constexpr int kSteps = 15;
+    constexpr double kAway = -kRadius - 2 * kHalf;
+    for (const double seam : {0, 90}) {
+        SCOPED_TRACE(seam);
+        layTube(seam);
+        Dag_node* const ring = cutRing(kLength / 2);
+        auto made = std::make_unique<TubeFlange>();
+        made->radius.add(0, 3), made->angle.add(0, 90), made->length.add(0, 8);
+        for (auto* curve = DAG_get_curves_on_surface(tube); curve; curve = curve->next)
+            if (MO_cos_is_trim_boundary(curve))
+                made->edges.emplace_back(MoContact(DagNodeInstance(tube), curve));
+        const TubeFlange& flange = install(std::move(made));
+        const double area = areaOf(flange.roll);
+        for (int i = 1 - kSteps; i <= kSteps; ++i)
+            move({ring}, {kLength / 2, kAway * (1 - std::abs(double(i)) / kSteps)});
+        EXPECT_EQ(flange.command()->status, 0);
+        EXPECT_NEAR(areaOf(flange.roll), area, 1e-3 * area);
+    }
 }
 
 /// There the tube has half of them, and their walls are known by what they close in space.

@@ -12,6 +12,8 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/trim_stages.h"
+#include "geometry/trims/window_rings.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -86,6 +88,11 @@ class OneInside {
             for (const trim_selector::Edge& edge : selector.edges)
                 if (m_wall == CosWall::Unknown && isIts(edge) && isCutting(edge) == isThere)
                     m_wall = MO_cos_sides(edge.curve).wall;
+        // Where it was wider than the tube, it has curves that belong to either wall.
+        const bool isOnBoth = std::ranges::any_of(selector.edges, [this](const trim_selector::Edge& edge) {
+            return isOnOtherWall(edge.curve) && isCutting(edge);
+        });
+        if (const CosWall first = wallAsPicked(); isOnBoth && first != CosWall::Unknown) m_wall = first;
     }
 
     /// These are new there. It has those that go on as its own; the others aren't meant.
@@ -115,6 +122,19 @@ class OneInside {
                 take([this, its = KnownCurve(edges[i].curve)](const auto* curve) {
                     return !isOnOtherWall(curve) && doMeet(*its, *curve);
                 });
+        // What is wider than its tube leaves a piece of it on each side, and lies between the arcs along them.
+        std::vector<const MO_Curve_on_Surface*> own;
+        for (const trim_selector::Edge& edge : edges)
+            if (isCutting(edge)) own.push_back(edge.curve);
+        const auto goesRoundToo = [&](const MO_Curve_on_Surface* curve) {
+            const bool isWhole = !(curve->flags & COS_WINDOW_PIECE);  // else other commands draw the rest
+            return isWhole && !own.empty() && !zq_q_bs_clsd(curve->spline) &&
+                   MO_do_bound_one_place(own, {curve});
+        };
+        take([&](const auto* curve) { return !isOnOtherWall(curve) && goesRoundToo(curve); });
+        for (trim_selector::Edge& edge : edges)
+            if (edge.ranges.empty() && isDrawn(edge.curve) && goesRoundToo(edge.curve))
+                edge = MO_trim_edge_beside(edge.curve, true);
         for (MO_Curve_on_Surface* curve : open)
             edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
     }
@@ -145,10 +165,15 @@ class OneInside {
                                  farFromPicked(m_selector, *edge->curve->surfaceNode, *edge->curve->spline));
             return least;
         };
+        const auto curvesOf = [](const std::vector<trim_selector::Edge*>& ring) {
+            std::vector<const MO_Curve_on_Surface*> its;
+            for (const trim_selector::Edge* edge : ring) its.push_back(edge->curve);
+            return its;
+        };
         const auto nearest = std::ranges::min_element(rings, {}, farFrom);
         for (auto ring = rings.begin(); ring != rings.end(); ++ring)
-            for (trim_selector::Edge* edge : *ring)
-                if (ring != nearest) edge->ranges.clear();
+            if (ring != nearest && !MO_do_bound_one_place(curvesOf(*nearest), curvesOf(*ring)))
+                for (trim_selector::Edge* edge : *ring) edge->ranges.clear();
     }
 
  private:

@@ -194,3 +194,39 @@ void MO_add_rest_of_windows(const Dag_node* surface, Curves& curves) {
             for (const RingPiece& its : ring)
                 if (!isIn(curves, its.curve)) curves.push_back(its.curve);
 }
+
+/// The middle of the curve lies there, as the nearest place of the part tells.
+static bool liesOnInside(const MO_Curve_on_Surface& curve, const EndsOnSurface& ground,
+                         const std::vector<const MO_Curve_on_Surface*>& part) {
+    constexpr int kSteps = 32;
+    const auto placeOn = [&](const MO_Curve_on_Surface& its, double share, nurbs::UvPoint* along = nullptr) {
+        double at[4] = {}, way[4] = {};
+        zq_eval_bs_1(std::lerp(its.spline->start(), its.spline->end(), share), its.spline, at, way);
+        if (along) *along = ground.inLengths({way[0], way[1]});
+        return ground.inLengths({at[0], at[1]});
+    };
+    const nurbs::UvPoint middle = placeOn(curve, 0.5);
+    double least = HUGE_VAL, leastAside = 0;
+    bool isInside = false;
+    for (const MO_Curve_on_Surface* its : part)
+        for (int i = 0; i <= kSteps; ++i) {
+            nurbs::UvPoint along{};
+            const nurbs::UvPoint place = placeOn(*its, double(i) / kSteps, &along),
+                                 round = ground.roundTo(place, middle);
+            const double toU = middle[0] + round[0] - place[0], toV = middle[1] + round[1] - place[1],
+                         far = std::hypot(toU, toV),
+                         aside = (along[0] * toV - along[1] * toU) / std::hypot(along[0], along[1]);
+            // Beyond a sharp corner, the side that it lies farther off tells.
+            const bool isAtCorner = std::abs(far - least) <= 1e-6 * far;
+            if (isAtCorner ? std::abs(aside) <= std::abs(leastAside) : far > least) continue;
+            least = far, leastAside = aside;
+            isInside = (aside > 0) == (MO_cos_inside(its) == CosInside::Left);
+        }
+    return isInside;
+}
+
+bool MO_do_bound_one_place(const std::vector<const MO_Curve_on_Surface*>& part,
+                           const std::vector<const MO_Curve_on_Surface*>& other) {
+    const EndsOnSurface ground(*DAG_get_zq_surface(part[0]->surfaceNode));
+    return liesOnInside(*part[0], ground, other) && liesOnInside(*other[0], ground, part);
+}

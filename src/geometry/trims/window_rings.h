@@ -22,3 +22,7 @@ std::vector<PieceRing> MO_rings_of_pieces(const std::vector<MO_Curve_on_Surface*
 std::vector<PieceRing> MO_rings_of_turned_pieces(const std::vector<MO_Curve_on_Surface*>& open);
 /// Of each window that some of the curves are pieces of, the others: commands of their own may have drawn them.
 void MO_add_rest_of_windows(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves);
+/// Of two parts of a ring that know what they enclose: each lies on that side of the other one. So do both ends of a hole that is wider than
+/// its tube, and not the parts of two holes.
+bool MO_do_bound_one_place(const std::vector<const MO_Curve_on_Surface*>& part,
+                           const std::vector<const MO_Curve_on_Surface*>& other);
