@@ -268,7 +268,8 @@ class DrawingOnEach {
           m_bodies(m_standing.bodies(curves, ofInputs)),
           m_sheets(m_standing.sheets(ofInputs)),
           m_pieces(sidesOfPieces(m_standing.inOrder, ofInputs.inputCount)),
-          m_plates(m_standing.windows(ofInputs)),
+          m_plates(m_standing.windows(ofInputs),
+                   ofInputs.bodies ? ofInputs.bodies->isFlush : WindowsOnPlates::IsPlate()),
           m_spared(m_plates.spared()),
           m_rims(m_standing.isOnOne(curves) ? DrawnWindows() : m_standing.windows(ofInputs), ofInputs.ways) {}
 

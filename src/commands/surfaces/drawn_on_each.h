@@ -54,6 +54,8 @@ struct DrawnOnEach {
         std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
         /// The surfaces that others have cut for a group which holds the body. What these show is no measure for the lines.
         std::function<bool(const Dag_node*)> isCutForGroup = {};
+        /// The surfaces that lie in those of the other body: users only choose which of the two stays.
+        std::function<bool(const Dag_node*)> isFlush = {};
     };
     std::optional<Bodies> bodies = {};
     /// The inputs enclose something together, and the surfaces nothing: users cut off what lies in the body, or all else.

@@ -203,6 +203,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         bodies.isCutForGroup = [&](const Dag_node* face) {
             return MO_stages_before_groups(side.whole, face) < DAG_get_trim_face_count(face);
         };
+        bodies.isFlush = [&](const Dag_node* face) { return side.uncut.isFlush(face); };
         if (side.drawn.empty() && !isNew) bodies.elsewhere = MO_lines_elsewhere(other.whole, side.sources);
     }
 

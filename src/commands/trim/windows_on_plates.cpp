@@ -20,6 +20,8 @@
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/rings.h"
+#include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -90,9 +92,21 @@ void leaveIslands(const Dag_node* plate, std::vector<const DrawnWindows*>& windo
     });
 }
 
+bool doPart(const Dag_node* plate, const std::vector<MO_Curve_on_Surface*>& curves) {
+    return TrimCut(plate, nullptr, curves).regions.size() > 1;
+}
+
+/// A line across what earlier trims have left of a plate parts that, though not the whole surface.
+bool doPartWhatIsLeft(const Dag_node* plate, const std::vector<MO_Curve_on_Surface*>& curves) {
+    const zq_face* const left = DAG_get_first_trim_region(plate);
+    size_t count = 0;
+    zq_for_ring(left, [&](const zq_face*) { ++count; });
+    return left && TrimCut(plate, left, curves).regions.size() > count;
+}
+
 }  // namespace
 
-WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
+WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn, const IsPlate& isFlush) {
     for (const DrawnWindow& its : drawn) {
         if (!isOnPlate(its)) continue;
         const bool isWaiting = DAG_is_curve_waiting(its.curve);
@@ -104,7 +118,7 @@ WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
                             its.curve->trimStage, its.curve->surfaceNode, MO_cos_sides(its.curve)});
     }
     forgetOverlapped();
-    forgetPieces();
+    forgetPieces(isFlush);
     for (const Former& its : m_former) m_there[its.plate].insert(its.window);
 }
 
@@ -135,8 +149,9 @@ void WindowsOnPlates::forgetOverlapped() {
 }
 
 /// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate
-/// that was deleted meanwhile has no surface.
-void WindowsOnPlates::forgetPieces() {
+/// that was deleted meanwhile has no surface. Across what earlier trims have left of a plate, users see lines that they can cut along: there
+/// it is left whole until they do, unless they have hidden it, or only choose which of two flush ones stays.
+void WindowsOnPlates::forgetPieces(const IsPlate& isFlush) {
     std::map<std::pair<size_t, const Dag_node*>, std::vector<MO_Curve_on_Surface*>> whole;
     Windows cutOut;
     for (const Former& its : m_former)
@@ -144,8 +159,12 @@ void WindowsOnPlates::forgetPieces() {
             cutOut.insert(its.window);
         else if (!its.isWaiting && DAG_get_zq_surface(its.plate))
             whole[{its.window, its.plate}].push_back(its.curve);
+    const auto isForOthers = [&](const Dag_node* plate) {
+        return DAG_get_disp_invisible(plate) || (isFlush && isFlush(plate));
+    };
     for (const auto& [its, curves] : whole)
-        if (cutOut.contains(its.first) && TrimCut(its.second, nullptr, curves).regions.size() < 2)
+        if (cutOut.contains(its.first) && !doPart(its.second, curves) &&
+            (isForOthers(its.second) || !doPartWhatIsLeft(its.second, curves)))
             std::erase_if(m_former, [&](const Former& former) {
                 return std::ranges::find(curves, former.curve) != curves.end();
             });

@@ -1,6 +1,7 @@
 // Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes:
 // also on a plate that it has never come to.
 #pragma once
+#include <functional>
 #include <memory>
 #include <span>
 #include <unordered_map>
@@ -20,8 +21,10 @@ using DrawnWindows = std::vector<DrawnWindow>;
 
 class WindowsOnPlates {
  public:
-    /// As they are before the command draws them anew.
-    explicit WindowsOnPlates(const DrawnWindows& drawn);
+    using IsPlate = std::function<bool(const Dag_node*)>;
+    /// As they are before the command draws them anew. Where a plate is flush with one of those that draw the windows, or hidden, lines that
+    /// nobody has cut along tell nothing.
+    explicit WindowsOnPlates(const DrawnWindows& drawn, const IsPlate& isFlush = {});
     /// What was drawn where somebody has left such a window whole: it stays so there, wherever it goes meanwhile.
     SparedCurves spared() const;
     /// Those that have come to other plates are cut out there as they were before, and new ones where all others are.
@@ -40,7 +43,7 @@ class WindowsOnPlates {
     };
     using Windows = std::unordered_set<size_t>;
     void forgetOverlapped();
-    void forgetPieces();
+    void forgetPieces(const IsPlate& isFlush);
     void joinTrims(Dag_node* plate, const DrawnWindows& its) const;
     void tellReaders(Dag_node* plate, int added, const std::shared_ptr<const TrimStage>& stage) const;
     const Former* formerOf(const DrawnWindows& its) const;
