@@ -1,6 +1,7 @@
 // What stands depends on what was drawn, cut and moved, not on when updates ran or how often a command has run.
 #include <cmath>
 #include <functional>
+#include <span>
 #include <utility>
 
 #include "commands/history.h"
@@ -23,6 +24,7 @@ struct WindowsStepByStep : PatchworkTrims {
     static constexpr double kWidth = 100, kHeight = 120, kHalf = 15, kHole = 4 * kHalf * kHalf;
     enum Way { Ring, LinesOfOne, Lines, Walls };
     using Window = std::vector<Dag_node*>;
+    using Corners = std::vector<std::array<double, 3>>;
 
     void lay(Way itsWay, bool updatesEachStep) {
         TearDown(), SetUp();
@@ -42,11 +44,11 @@ struct WindowsStepByStep : PatchworkTrims {
         MO_cmd_execute(command);
     }
     Window draw(const Place& place) const {
-        constexpr double k = kHalf;
-        const std::array<double, 3> corners[] = {{-k, -k, 0}, {k, -k, 0}, {k, k, 0}, {-k, k, 0}};
         Window window;
-        if (way == Ring) window = {line({corners[0], corners[1], corners[2], corners[3], corners[0]})};
-        for (int i = 0; i < 4 && way != Ring; ++i) window.push_back(line({corners[i], corners[(i + 1) % 4]}));
+        const Corners& its = corners;
+        if (way == Ring) window = {line({its[0], its[1], its[2], its[3], its[0]})};
+        for (size_t i = 0; i < its.size() && way != Ring; ++i)
+            window.push_back(line({its[i], its[(i + 1) % its.size()]}));
         auto thrown = std::make_unique<Project>();
         for (Dag_node*& side : window) {
             if (way == Walls) {
@@ -84,6 +86,7 @@ struct WindowsStepByStep : PatchworkTrims {
     }
 
     std::vector<Dag_node*> plates;
+    Corners corners{{-kHalf, -kHalf, 0}, {kHalf, -kHalf, 0}, {kHalf, kHalf, 0}, {-kHalf, kHalf, 0}};
     Way way = Ring;
     bool isStepByStep = false;
 };
@@ -131,6 +134,39 @@ TEST_F(WindowsStepByStep, MayPassEachOther) {
             EXPECT_NEAR(areaOf(plates[0]), kWidth * kHeight - kHole, 0.01);
             EXPECT_NEAR(areaOf(plates[1]), kWidth * kHeight, 0.01);
         }
+}
+
+/// The sides of both end there, and would close other rings together.
+TEST_F(WindowsStepByStep, MayCrossInTheirCorners) {
+    struct Row {
+        const char* name;
+        Corners corners;
+        double hole;
+    };
+    const Row rows[] = {
+        {"hexagons", {{-10, -10}, {10, -10}, {20, 0}, {10, 10}, {-10, 10}, {-20, 0}}, 800},
+        {"rectangles on a grid",
+         {{-30, -10}, {-10, -10}, {10, -10}, {30, -10}, {30, 10}, {10, 10}, {-10, 10}, {-30, 10}},
+         2000},
+    };
+    const Place arms[] = {{50, 60}, {35, 60}, {65, 60}, {50, 45}, {50, 75}};
+    for (const Row& row : rows)
+        for (const Way each : {LinesOfOne, Lines, Walls})
+            for (const bool updatesEachStep : {false, true})
+                for (const bool isFirstCutBefore : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << row.name << ", way " << each << ", step by step " << updatesEachStep
+                                 << ", cut before " << isFirstCutBefore);
+                    lay(each, updatesEachStep);
+                    corners = row.corners;
+                    draw({50, 60});
+                    if (isFirstCutBefore) cut(arms[0]);
+                    for (auto& [x, y, z] : corners) x = -std::exchange(y, x);
+                    draw({50, 60});
+                    for (const Place& arm : std::span(arms).subspan(isFirstCutBefore ? 3 : 0)) cut(arm);
+                    MSG_send_update();
+                    EXPECT_NEAR(areaOf(plates[0]), kWidth * kHeight - row.hole, 0.01);
+                }
 }
 
 /// They would lie in the hole, while other windows have sides that further ones may complete.

@@ -176,6 +176,11 @@ void joinUsersCut(MO_Curve_on_Surface* curve, uint32_t stage) {
 void completeTrim(Dag_node* surface, const WindowPieces& all, const EndsOnSurface& ends) {
     const auto isCut = [](const WindowPiece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
     const std::set<const MO_Curve_on_Surface*> shared = sharedSides(surface, all, ends);
+    // Where windows cross in their corners, a trim may end at sides of others.
+    WindowPieces cutBefore = MO_window_pieces_on(surface, ends);
+    std::erase_if(cutBefore, [&](const WindowPiece& its) {
+        return !isCut(its) || std::ranges::find(all, its.curve, &WindowPiece::curve) != all.end();
+    });
     std::set<uint32_t> open;  // stages
     for (const WindowPiece& cut : all) {
         if (!isCut(cut) || !MO_is_users_cut(cut.curve) || shared.contains(cut.curve)) continue;
@@ -183,6 +188,8 @@ void completeTrim(Dag_node* surface, const WindowPieces& all, const EndsOnSurfac
         for (const WindowPiece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
                 its.push_back(other.ends);
+        for (const WindowPiece& other : cutBefore)
+            if (other.curve->trimStage <= cut.curve->trimStage) its.push_back(other.ends);
         if (ends.isLoose(its, 0, 0) || ends.isLoose(its, 0, 1)) open.insert(cut.curve->trimStage);
     }
     if (open.empty()) return;
@@ -292,10 +299,14 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
         return std::ranges::find(drawn, piece.curve, &Output<MO_Curve_on_Surface*>::value) != drawn.end();
     };
     const EndsOnSurface ends(*DAG_get_zq_surface(surface));
-    WindowPieces all = MO_window_pieces_on(surface, ends);
-    const auto others = std::ranges::partition(all, isDrawn);
-    all = takeConnected(all, size_t(others.begin() - all.begin()),
-                        [&](const UvEnds& a, const UvEnds& b) { return ends.doMeet(a, b); });
+    WindowPieces all = MO_window_pieces_on(surface, ends), connected = all;
+    const auto others = std::ranges::partition(connected, isDrawn);
+    connected = takeConnected(connected, size_t(others.begin() - connected.begin()),
+                              [&](const UvEnds& a, const UvEnds& b) { return ends.doMeet(a, b); });
+    // In the order in which they came to the surface, whoever has run just now: elder windows are closed first.
+    CurveSet meeting;
+    for (const WindowPiece& piece : connected) meeting.insert(piece.curve);
+    std::erase_if(all, [&](const WindowPiece& piece) { return !meeting.contains(piece.curve); });
     std::vector<Window> windows = windowsAmong(all, ends);
     std::vector<const MO_Curve_on_Surface*> open;
     for (const WindowPiece& piece : all) {

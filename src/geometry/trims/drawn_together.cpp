@@ -15,6 +15,7 @@
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
+#include "geometry/trims/window_rings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
@@ -23,6 +24,7 @@
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -55,6 +57,18 @@ bool leavesLines(const TrimStage& stage) {
     });
 }
 
+/// Its command has drawn all of a ring there, which needs no sides of others.
+bool isOfWholeRing(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    Curves drawn;
+    for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(curve->surfaceNode); its; its = its->next)
+        if (drawer && its->spline && !DAG_is_curve_waiting(its) && MO_cos_drawer(its) == drawer)
+            drawn.push_back(its);
+    return drawn.size() > 1 && std::ranges::any_of(MO_rings_of_pieces(drawn), [=](const PieceRing& ring) {
+               return std::ranges::find(ring, curve, &RingPiece::curve) != ring.end();
+           });
+}
+
 /// It goes on where a ring of the stage ends, which comes in parts. Where two of these meet, as in a corner, the ring is closed, and others
 /// only come up to it.
 bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
@@ -66,10 +80,13 @@ bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
             std::ranges::copy(MO_ends_in_space(ground, *line->spline), std::back_inserter(ends));
     const zq_mmbox& box = *zq_box(&ground);
     const double near = 1e-3 * zq_v_dist(box.min, box.max, 3);
-    return std::ranges::any_of(MO_ends_in_space(ground, *curve->spline), [&](const qxLinear::Point& its) {
-        const auto isThere = [&](const qxLinear::Point& end) { return distance(end, its) <= near; };
-        return std::ranges::count_if(ends, isThere) % 2 == 1;
-    });
+    const bool goesOn =
+        std::ranges::any_of(MO_ends_in_space(ground, *curve->spline), [&](const qxLinear::Point& its) {
+            const auto isThere = [&](const qxLinear::Point& end) { return distance(end, its) <= near; };
+            return std::ranges::count_if(ends, isThere) % 2 == 1;
+        });
+    const auto isOfSame = [=](const auto* line) { return MO_cos_drawer(line) == MO_cos_drawer(curve); };
+    return goesOn && (std::ranges::any_of(stage, isOfSame) || !isOfWholeRing(curve));
 }
 
 /// The nearest line first that may run past the point: whoever looks for one needn't look at all, mostly.
