@@ -114,6 +114,9 @@ TEST_F(OnTheWay, TubesEndAtElderFilletsThatTrimLater) {
     trimming.trim = EndTrim::Surfaces;
     for (const char* const when : {"first", "again"}) {
         SCOPED_TRACE(when);
+        // While it doesn't trim, it ends where the tube has cut the panel off.
+        ASSERT_EQ(fillet.surfaces.size(), 1u);
+        EXPECT_NEAR(zq_box(DAG_get_zq_surface(fillet.surfaces[0]))->min[1], 5, 1e-3);
         change(&fillet, &FilletSrf::settings, trimming);
         MSG_send_update();
         EXPECT_EQ(fillet.command()->status, 0);

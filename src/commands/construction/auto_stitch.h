@@ -6,8 +6,9 @@
 #include "commands/picked_lines.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
+#include "commands/trim/switched_trims.h"
 
-struct AutoStitch final : CommandOf<AutoStitch>, GoesAlongLines {
+struct AutoStitch final : CommandOf<AutoStitch>, GoesAlongLines, SwitchesTrims {
     static constexpr int kNumber = 75;
     enum Status : int {
         NoSide = 1,
@@ -60,6 +61,7 @@ struct AutoStitch final : CommandOf<AutoStitch>, GoesAlongLines {
     }
     int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
     int run() override;
+    bool isToTrim() const override { return trim == EndTrim::Surfaces; }
     void eachLine(const VisitLine& visit) override { visit(LineOf(rail)); }
 };
 extern template class CommandOf<AutoStitch>;

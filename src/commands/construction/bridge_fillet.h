@@ -3,8 +3,9 @@
 #include "commands/command.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
+#include "commands/trim/switched_trims.h"
 
-struct BridgeFillet final : CommandOf<BridgeFillet> {
+struct BridgeFillet final : CommandOf<BridgeFillet>, SwitchesTrims {
     static constexpr int kNumber = 96;
     enum class Bridge : int32_t { Stays, Hides, Template };  ///< what becomes of the third side
     enum Status : int {
@@ -55,6 +56,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("tolerances", tolerances, Since(3));
     }
     int run() override;
+    bool isToTrim() const override { return trim == EndTrim::Surfaces; }
     int undo() override;
     void forget(const void* record) override;
     /// The fillet stays in place of the third side.

@@ -6,8 +6,9 @@
 #include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
+#include "commands/trim/switched_trims.h"
 
-struct BallCorner final : WithHand<CommandOf<BallCorner>> {
+struct BallCorner final : WithHand<CommandOf<BallCorner>>, SwitchesTrims {
     static constexpr int kNumber = 55;
     enum Status : int {
         HasNoCorner = 1,
@@ -60,6 +61,7 @@ struct BallCorner final : WithHand<CommandOf<BallCorner>> {
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
     }
     int run() override;
+    bool isToTrim() const override { return trim == EndTrim::Surfaces; }
     /// One that has changed fillets leaves, or it would do so again when they are edited.
     int undo() override;
 };

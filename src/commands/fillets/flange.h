@@ -8,6 +8,7 @@
 #include "commands/hand.h"
 #include "commands/made_of.h"
 #include "commands/trim/rims_read.h"
+#include "commands/trim/switched_trims.h"
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
@@ -78,7 +79,8 @@ struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<
 extern template class CommandOf<TubeFlange>;
 
 /// A wall along the edge with a fillet at its foot.
-struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<FilletFlange>>>> {
+struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<FilletFlange>>>>,
+                            SwitchesTrims {
     static constexpr int kNumber = 44;
     enum Status : int {
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
@@ -142,6 +144,7 @@ struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedComman
     void read(ioReadContext& io) override;
     int run() override;
     bool trimsAlongLines() const override { return true; }
+    bool isToTrim() const override { return settings.trim == EndTrim::Surfaces; }
 
  private:
     bool runsBack() const;
@@ -151,7 +154,8 @@ struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedComman
 extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
-struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>>> {
+struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>>>,
+                             SwitchesTrims {
     static constexpr int kNumber = 30;
     enum class Shown : int32_t {
         None = 0,  ///< surfaces end there, and that is all
@@ -206,6 +210,7 @@ struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<Tub
     bool isSameAnywhere() const override { return true; }
     int run() override;
     bool trimsAlongLines() const override { return true; }
+    bool isToTrim() const override { return trim == EndTrim::Surfaces; }
 
  private:
     struct Made;

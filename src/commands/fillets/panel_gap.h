@@ -7,13 +7,14 @@
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
+#include "commands/trim/switched_trims.h"
 #include "shapes/curves/value_law.h"
 
 class ChainLines;
 class PickedSide;
 struct FilletedWall;
 
-struct PanelGap final : AlongCurves<WithHand<DirectedCommand<PanelGap>>> {
+struct PanelGap final : AlongCurves<WithHand<DirectedCommand<PanelGap>>>, SwitchesTrims {
     static constexpr int kNumber = 64;
     PanelGap() { settings.radius = 1; }
 
@@ -115,6 +116,7 @@ struct PanelGap final : AlongCurves<WithHand<DirectedCommand<PanelGap>>> {
     }
     int run() override;
     bool trimsAlongLines() const override { return true; }
+    bool isToTrim() const override { return settings.trim == EndTrim::Surfaces; }
     /// Without a part of the line it goes on with the others.
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
 

@@ -6,6 +6,7 @@
 #include "commands/picked_lines.h"
 #include "commands/tolerances.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/switched_trims.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/rounds.h"
 
@@ -37,7 +38,7 @@ struct RoundedEdge {
 
 /// Number 7 is how older scenes have it.
 template <class Kind>
-struct RoundOf : CommandOf<Kind>, GoesAlongLines {
+struct RoundOf : CommandOf<Kind>, GoesAlongLines, SwitchesTrims {
     std::vector<Input<Dag_node*>> surfaces;
     std::vector<RoundedEdge> edges;  ///< each runs where two of the surfaces meet
     MO_ValueLaw radius;              ///< of edges without one; 1 where it has no values
@@ -77,6 +78,7 @@ struct RoundOf : CommandOf<Kind>, GoesAlongLines {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    bool isToTrim() const override { return trim == EndTrim::Surfaces; }
     void eachLine(const VisitLine& visit) override { visit(LineOf(edges)); }
     std::vector<Input<Dag_node*>>* surfacesBeside() override { return &surfaces; }
     int undo() override;

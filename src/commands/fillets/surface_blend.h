@@ -6,6 +6,7 @@
 #include "commands/fillets/settings.h"
 #include "commands/picked_lines.h"
 #include "commands/plain_surfaces.h"
+#include "commands/trim/switched_trims.h"
 #include "shapes/fillets/surface_blends.h"
 
 class MoMultiContact;
@@ -16,7 +17,7 @@ bool MO_make_blend_plain(zq_surface& blend, CommandSurfaces kind, const Joint (&
 
 /// What both kinds share.
 template <class Kind>
-struct BlendOf : CommandOf<Kind>, GoesAlongLines {
+struct BlendOf : CommandOf<Kind>, GoesAlongLines, SwitchesTrims {
     std::vector<Input<MoContact>> first, second;
     std::vector<Output<Dag_node*>> surfaces;
     FilletSettings settings;
@@ -53,6 +54,7 @@ struct BlendOf : CommandOf<Kind>, GoesAlongLines {
     void eachLine(const VisitLine& visit) override { visit(LineOf(first)), visit(LineOf(second)); }
     bool makesOneOfEachLine() const override { return true; }
     bool trimsAlongLines() const override { return settings.trim != EndTrim::None; }
+    bool isToTrim() const override { return settings.trim == EndTrim::Surfaces; }
 
  protected:
     int build(const std::vector<const zq_spline*>& profiles);

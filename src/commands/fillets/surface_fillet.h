@@ -7,9 +7,10 @@
 #include "commands/fillets/reads_whole_posts.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
+#include "commands/trim/switched_trims.h"
 #include "shapes/curves/value_law.h"
 
-struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, ReadsWholePosts {
+struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, ReadsWholePosts, SwitchesTrims {
     static constexpr int kNumber = 40;
 
     std::vector<Input<Dag_node*>> first, second;
@@ -57,6 +58,7 @@ struct FilletSrf final : WithHand<CommandOf<FilletSrf>>, ReadsWholePosts {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    bool isToTrim() const override { return settings.trim == EndTrim::Surfaces; }
     bool takeWall(Dag_node* wall, std::span<Dag_node* const> beside) override;
 
  private:
@@ -71,7 +73,7 @@ void MO_share_fillet_settings(const FilletSrf& from);
 void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
-struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, ReadsWholePosts {
+struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, ReadsWholePosts, SwitchesTrims {
     static constexpr int kNumber = 66;
 
     SymmetricFillet() {
@@ -114,6 +116,7 @@ struct SymmetricFillet final : WithHand<CommandOf<SymmetricFillet>>, ReadsWholeP
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    bool isToTrim() const override { return settings.trim == EndTrim::Surfaces; }
     bool takeWall(Dag_node* wall, std::span<Dag_node* const> beside) override;
 };
 extern template class CommandOf<SymmetricFillet>;

@@ -4,8 +4,9 @@
 #include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
+#include "commands/trim/switched_trims.h"
 
-struct AcceleratedSurface final : AlongCurves<WithHand<CommandOf<AcceleratedSurface>>> {
+struct AcceleratedSurface final : AlongCurves<WithHand<CommandOf<AcceleratedSurface>>>, SwitchesTrims {
     static constexpr int kNumber = 93;
     enum Status : int {
         NoCurves = 1,
@@ -55,5 +56,6 @@ struct AcceleratedSurface final : AlongCurves<WithHand<CommandOf<AcceleratedSurf
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;
     bool trimsAlongLines() const override { return true; }
+    bool isToTrim() const override { return setback > 0 && trim == EndTrim::Surfaces; }
 };
 extern template class CommandOf<AcceleratedSurface>;

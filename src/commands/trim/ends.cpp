@@ -11,6 +11,7 @@
 #include "commands/recording.h"
 #include "commands/trim/before_trims.h"
 #include "commands/trim/counted_stages.h"
+#include "commands/trim/switched_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
@@ -92,11 +93,17 @@ bool comeBeforeYounger(const SurfaceEnds& ends, const CurvesDrawn& drawn) {
     return isAny;
 }
 
+/// Users have switched its trims off.
+bool isSwitchedOff(const MO_Command& command) {
+    const auto* const its = dynamic_cast<const SwitchesTrims*>(command.object.get());
+    return its && !its->isToTrim();
+}
+
 }  // namespace
 
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface) {
     const Trim_info* const trims = command && command->trimOwner != 0 ? DAG_get_trim_face(surface) : nullptr;
-    if (!trims) return std::nullopt;
+    if (!trims || isSwitchedOff(*command)) return std::nullopt;
     const auto stage = std::ranges::find_if(trims->stages, [=](const auto& stage) {
         return stage->owner == command->trimOwner && stage->keepsPlace();
     });
@@ -156,5 +163,8 @@ bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn) {
         if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(
                 surface))  // the patchwork's stages have one number
             for (const int stage : its) leaveStage(surface, stage);
+    // It has read what there was before its own stages, and is to read all of them now.
+    if (MO_Command* const command = MO_cmd_current(); !stages.empty() && command && isSwitchedOff(*command))
+        MO_cmd_after_work(*command, [=] { command->touch(); });
     return !stages.empty();
 }

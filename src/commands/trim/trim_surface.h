@@ -67,5 +67,5 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
 /// keeps their places. False where there are none. Those of users stay, and follow the curves.
 bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn);
 /// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was
-/// there before. None for null.
+/// there before. None for null, and while users have switched its trims off: then it reads all that is there.
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface);
