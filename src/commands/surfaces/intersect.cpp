@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "commands/registry.h"
 #include "commands/surfaces/left_open.h"
+#include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
 #include "scene/flags.h"
@@ -113,8 +114,16 @@ bool Intersect::isMeantHidden() const {
 bool Intersect::isToldMore() const {
     if (command()->status == kLeftOpen) return true;
     if (uncutTarget.flush.empty() && uncutFirst.flush.empty()) return false;  // users cut all of it by hand
-    return isOnBoth && !plane && (uncutTarget.isToldMore(onTarget) || uncutFirst.isToldMore(onFirst)) &&
-           !firstSheets.doOnlyPart(first.place()) && !targetSheets.doOnlyPart(target.place());
+    if (!isOnBoth || plane) return false;
+    // A sheet in a wall closes the body in place of that. Users who cut it off outside of the body mean to keep what closes.
+    const auto isSheetToldMore = [](const UncutFaces& sheet, const DrawnCurves& drawn,
+                                    const UncutFaces& body) {
+        return body.isInsideGone && !sheet.isInsideGone &&
+               MO_parts_cut_off(drawn).contains({TrimSide::Discard, false});
+    };
+    if (firstSheets.doOnlyPart(first.place())) return isSheetToldMore(uncutFirst, onFirst, uncutTarget);
+    if (targetSheets.doOnlyPart(target.place())) return isSheetToldMore(uncutTarget, onTarget, uncutFirst);
+    return uncutTarget.isToldMore(onTarget) || uncutFirst.isToldMore(onFirst);
 }
 
 void Intersect::lookBack() {
