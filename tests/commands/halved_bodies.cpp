@@ -207,6 +207,30 @@ TEST_F(BodiesOnAGrid, AreHalvedWhereASlotHasPartedThem) {
         }
 }
 
+/// The sheet lies in the wall of a pocket, and closes the body there after an update. Users cut that part of it off, too.
+TEST_F(BodiesOnAGrid, AreClosedWhereUsersCutOffTheSheetInAWall) {
+    const Box block{{0, 0, 0}, {100, 60, 30}}, pocket{{50, 20, -5}, {70, 70, 45}};
+    for (const double start : {50., 70.}) {
+        SCOPED_TRACE(start);
+        Shape all = in(block);
+        Dag_node *const theBlock = draw(block), *const thePocket = draw(pocket);
+        Dag_node* const whole = goOn(theBlock, all, Op::CutOut, thePocket, in(pocket));
+        const std::vector<Dag_node*> ofAll = faces;
+        Dag_node* const sheet = drawSheet(0, start, false);
+        const Intersect& halving = meetSheet(whole, sheet, false, 1);
+        const auto beyond = [=](const Point& at) { return (at[0] > start) == (start == 50); };
+        const Shape left = made(all, Op::CutOut, beyond);
+        cutTo(left, all, ofAll);
+        MSG_send_update();
+        cutTo(left, beyond, {sheet}, all);
+        MSG_send_update();
+        expectShape(left);
+        EXPECT_EQ(halving.command()->status, 0);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// The sheet goes over both grooves at once, and parts the ground between them anew.
 TEST_F(BodiesOnAGrid, AreHalvedBeyondTheirGrooves) {
     Shape all = in({{0, 0, 0}, {100, 60, 30}});

@@ -96,6 +96,7 @@ struct Intersect final : LedByGroups<WithHand<CommandOf<Intersect>>>,
     }
 
  private:
+    struct Run;
     void followMoves();
 };
 extern template class CommandOf<Intersect>;
