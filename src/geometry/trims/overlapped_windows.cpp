@@ -17,7 +17,9 @@ OverlappedWindows::OverlappedWindows(const TrimStage& stage) {
 }
 
 bool OverlappedWindows::contain(const CurveSet& window) const {
-    const auto isPickedAround = [this](const MO_Curve_on_Surface* curve) { return m_pickedAround.contains(curve); };
+    const auto isPickedAround = [this](const MO_Curve_on_Surface* curve) {
+        return m_pickedAround.contains(curve);
+    };
     if (std::ranges::none_of(window, isPickedAround)) return false;
     const auto endsWithin = [&](const trim_selector::Edge& edge) {
         return !window.contains(edge.curve) && !edge.ranges.empty() && MO_trim_lies_inside(edge) == true &&
