@@ -22,7 +22,7 @@ function(add_room floor name)
   add_library(${target} OBJECT ${sources})
   if(VOREL_FUZZ AND name MATCHES "^(packets|images|modelling|files|scene|universe|display|commands|construction|animation|bodies|clouds|bridge)$")  # what a file passes through
     target_compile_options(${target} PRIVATE -fsanitize=address -fsanitize-coverage=trace-pc,trace-cmp -UNDEBUG -O1
-                                             -fno-omit-frame-pointer)
+                                             -fno-omit-frame-pointer -Wno-maybe-uninitialized)  # which it guesses wrong then
   endif()
   target_include_directories(${target} PRIVATE ${ARGN})
   target_include_directories(${target} SYSTEM PRIVATE ${EIGEN3_INCLUDE_DIR})

@@ -7,9 +7,8 @@
 #include "files/iges/reading/retrieve.h"
 #include "files/native/packet_file.h"
 #include "iges/hand_file.h"
+#include "seeds.h"
 #include "universe/universe.h"
-
-namespace {
 
 using iges_tests::HandEntity;
 
@@ -65,18 +64,6 @@ void writeSeeds(const std::string& folder) {
     for (const std::vector<HandEntity>& seed : seeds)
         iges_tests::writeByHand(folder + "/seed" + std::to_string(number++) + ".igs",
                                 iges_tests::fileOf(seed));
-}
-
-}  // namespace
-
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    for (int i = 1; i < *count; ++i) {
-        const std::string folder = (*arguments)[i];
-        if (!std::filesystem::is_directory(folder) || !std::filesystem::is_empty(folder)) continue;
-        writeSeeds(folder);
-        break;
-    }
-    return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {

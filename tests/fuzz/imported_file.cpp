@@ -14,6 +14,7 @@
 #include "images/files.h"
 #include "images/sampled.h"
 #include "scene/edits.h"
+#include "seeds.h"
 #include "universe/universe.h"
 
 namespace {
@@ -24,30 +25,6 @@ std::string message() {
     qxVantor::WriteSerializer writer;
     qxVantor::writeGeometryList(writer, {curve});
     return {writer.buffer().begin(), writer.buffer().end()};
-}
-
-/// One of each kind
-void writeSeeds(const std::string& folder) {
-    constexpr int kSide = 4;
-    const std::vector<unsigned char> pixels(4 * kSide * kSide, 'x');
-    const auto picture = [&](ImageFormat format) {
-        return encodeImage(format, pixels.data(), kSide, kSide, 3);
-    };
-    const std::string seeds[] = {
-        picture(ImageFormat::Png),
-        picture(ImageFormat::Jpeg),
-        picture(ImageFormat::Tiff),
-        "x;y;z\n1;2;3\n4,5;6;7\n",
-        "Cyberware Digitizer Data\nNLT=2\nNLG=1\nLGSHIFT=2\nLTINCR=9\nLGINCR=9\nRSHIFT=3\nDATA=\nabcd",
-        "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nf 1 2 3 4\nf 2/1/1 1 3\n",
-        "cage\nv 0 0 0\nv 1 0 0\nv 1 1 0\nf 0 1 2\ne 0 1 2\nbehavior-version 4.3.0\n",
-        "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 "
-        "0\nendloop\nendfacet\n"
-        "endsolid a\n",
-        message()};
-    int number = 0;
-    for (const std::string& seed : seeds)
-        std::ofstream(folder + "/seed" + std::to_string(number++), std::ios::binary) << seed;
 }
 
 void readPicture(const std::string& bytes) {
@@ -82,14 +59,28 @@ void readIntoScene(const std::string& bytes) {
 
 }  // namespace
 
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    for (int i = 1; i < *count; ++i) {
-        const std::string folder = (*arguments)[i];
-        if (!std::filesystem::is_directory(folder) || !std::filesystem::is_empty(folder)) continue;
-        writeSeeds(folder);
-        break;
-    }
-    return 0;
+/// One of each kind
+void writeSeeds(const std::string& folder) {
+    constexpr int kSide = 4;
+    const std::vector<unsigned char> pixels(4 * kSide * kSide, 'x');
+    const auto picture = [&](ImageFormat format) {
+        return encodeImage(format, pixels.data(), kSide, kSide, 3);
+    };
+    const std::string seeds[] = {
+        picture(ImageFormat::Png),
+        picture(ImageFormat::Jpeg),
+        picture(ImageFormat::Tiff),
+        "x;y;z\n1;2;3\n4,5;6;7\n",
+        "Cyberware Digitizer Data\nNLT=2\nNLG=1\nLGSHIFT=2\nLTINCR=9\nLGINCR=9\nRSHIFT=3\nDATA=\nabcd",
+        "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nf 1 2 3 4\nf 2/1/1 1 3\n",
+        "cage\nv 0 0 0\nv 1 0 0\nv 1 1 0\nf 0 1 2\ne 0 1 2\nbehavior-version 4.3.0\n",
+        "solid a\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 "
+        "0\nendloop\nendfacet\n"
+        "endsolid a\n",
+        message()};
+    int number = 0;
+    for (const std::string& seed : seeds)
+        std::ofstream(folder + "/seed" + std::to_string(number++), std::ios::binary) << seed;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {

@@ -20,6 +20,7 @@
 #include "files/native/packet_file.h"
 #include "files/native/retrieve.h"
 #include "native/full_scene.h"
+#include "seeds.h"
 
 namespace {
 
@@ -70,6 +71,8 @@ void showCurvesOnSurfaces() {
     install(std::move(project));
 }
 
+}  // namespace
+
 /// Small scenes, each with things of its own: changes to them meet something more often than in a large one.
 void writeSeeds(const std::string& folder) {
     static constexpr auto showCamera = [] {
@@ -108,19 +111,6 @@ void writeSeeds(const std::string& folder) {
         file.storeAllModel(folder + "/seed" + std::to_string(i) + ".wire", false);
         VO_freeUniverse(&scene, false);
     }
-}
-
-}  // namespace
-
-extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-    for (int i = 1; i < *count; ++i) {
-        const std::string folder = (*arguments)[i];
-        if (std::filesystem::is_directory(folder) && std::filesystem::is_empty(folder)) {
-            writeSeeds(folder);
-            break;
-        }
-    }
-    return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
