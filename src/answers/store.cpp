@@ -28,7 +28,6 @@ void hpfStoreHistory(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
-void hpfStoreActions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
@@ -62,13 +61,12 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Sets, hpfStoreSets},
-    {hpfStep::Actions, hpfStoreActions},
+    {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::History, hpfStoreHistory},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},
     {hpfStep::Hangers, hpfStoreSceneHangers},
     {hpfStep::Universe, hpfStoreUniverse},
