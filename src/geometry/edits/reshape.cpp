@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commands/recording.h"
 #include "events/events.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
@@ -31,6 +32,7 @@ bool MO_reshape_surface(Dag_node* node, zq_surface& shape) {
                             changed.cvs.swap(shape.cvs);
                             return true;
                         });
+    MO_cmd_look_again();
     return !keepsU || !keepsV;
 }
 
@@ -50,6 +52,7 @@ bool MO_reshape_curve(Dag_node* node, int n, zq_spline& shape) {
         changed->cvs.swap(shape.cvs);
         return true;
     });
+    MO_cmd_look_again();
     MSG_send_dag_modified_geometry(node);  // clusters that move it take the new places over
     return !keeps;
 }
