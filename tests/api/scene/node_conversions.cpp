@@ -4,10 +4,10 @@
 #include <memory>
 #include <numbers>
 
+#include "../surfaces.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "../surfaces.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
