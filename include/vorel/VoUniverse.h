@@ -255,8 +255,8 @@ class VOREL_API VoUniverse {
     /// kIgesFile writes curves, surfaces, shells, points and groups for other programs. The name gets the extension ".igs"
     /// unless it has one of such files. VoStoreOptions tells how, and so does a preset: a file in the folder IGES.config,
     /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses. kFailure when the file
-    /// can't be written, and when the scene has nothing that such files can hold; a message says why. Meshes, point clouds and
-    /// referenced scenes are left out, which a message tells, too.
+    /// can't be written, and when the scene has nothing that such files can hold; a message says why. Point clouds and referenced
+    /// scenes are left out, and so are meshes unless VOREL_IGES_EXPORT_MESH is set in the environment. A message tells that, too.
     ///
     /// Of groups in groups the outermost holds all, groups of one thing are left out, and layers have their numbers alone. Names have 8
     /// letters; those of groups and surfaces that are longer follow as a property, which `retrieve` reads for groups.
