@@ -794,6 +794,25 @@ TEST_F(Fillets, TrimPlatesWhoseBordersTheyGraze) {
         }
 }
 
+/// The foot would have nothing below it. Round a large post a ball takes longer steps than it is out there.
+TEST_F(Fillets, EndWhereTheyWouldHangOverABorder) {
+    const struct { double post, radius, over; } cases[] = {{15, 8, 1}, {15, 8, 0.1}, {400, 20, 0.2}};
+    for (const auto& [size, radius, over] : cases)
+        for (const bool hangsOver : {false, true}) {
+            SCOPED_TRACE(testing::Message() << size << " by " << (hangsOver ? over : -over));
+            const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+            Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, size), "post");
+            DAG_insert_below(VO_getWorld(), post);
+            const double half = size + radius + (hangsOver ? -over : over);
+            Dag_node* const strip = sheet({-2 * size, -half, 0}, {4 * size, 0, 0}, {0, 2 * half, 0});
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {strip}, made->second = {post};
+            made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+            const FilletSrf& fillet = install(std::move(made), hangsOver ? FilletSrf::HasNoRoom : 0);
+            EXPECT_EQ(fillet.surfaces.size(), hangsOver ? 2u : 1u);
+        }
+}
+
 /// Others may cut right beside it.
 TEST_F(Fillets, AreTrimmedWhateverIsCutOutBesideThemLater) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};

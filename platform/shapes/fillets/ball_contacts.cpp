@@ -179,6 +179,16 @@ double BallTask::beyond(const BallContact& contact, int which) const {
     return side(which).beyond(contact.faces[which], contact.uv[which], contact.feet[which], contact.ahead);
 }
 
+bool BallTask::isThere(const BallContact& contact, int which, const Vector& step) const {
+    const Foot& foot = contact.feet[which];
+    const int face = contact.faces[which];
+    const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
+    const double uv[] = {contact.uv[which][0] + by[0], contact.uv[which][1] + by[1]};
+    Foot there;
+    return side(which).footAt(face, uv, there) &&
+           side(which).beyond(face, uv, there, contact.ahead) < kInside;
+}
+
 bool BallTask::isInside(const BallContact& contact) const {
     for (int i = 0; i < sides(); ++i)
         if (!(beyond(contact, i) < kInside)) return false;

@@ -52,6 +52,8 @@ struct BallTask {
     BallStep place(const CrossPlane& plane, double share, BallContact& contact) const;
     /// How far a foot lies beyond its face.
     double beyond(const BallContact& contact, int side) const;
+    /// What lies off a foot by a step along its side is there.
+    bool isThere(const BallContact& contact, int side, const qxLinear::Vector& step) const;
     bool isInside(const BallContact& contact) const;
     /// The same, whatever trims have left of the surfaces.
     bool isOnSurfaces(const BallContact& contact) const;

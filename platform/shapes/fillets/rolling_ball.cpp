@@ -2,11 +2,13 @@
 #include <cmath>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <utility>
 
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/last_good.h"
 
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
@@ -58,7 +60,7 @@ class RollingBall {
             // A bend that is narrower than the ball isn't a gap: it would creep through that by next to nothing at a time.
             if (!task.hasRoom(next) || leaps(before, next, size)) return {};
             balls.push_back(next);
-            if (isLast) return balls;
+            if (isLast) return hangsOver(balls) ? std::vector<BallContact>() : balls;
         }
         return {};
     }
@@ -140,11 +142,28 @@ class RollingBall {
         }
         return false;
     }
+    /// The straight way tells where the ball's own hardly bends off it.
     bool isBetween(const BallContact& here, double by, const BallContact& next, double at) const {
+        const double bend = by * (next.ahead - here.ahead).length() / 8;
         BallContact there = here;
         for (int i = 0; i < task.sides(); ++i)
             for (const int c : {0, 1}) there.uv[i][c] = std::lerp(here.uv[i][c], next.uv[i][c], at / by);
-        return task.isInside(there) || (settleAfter(here, at, there) && task.isInside(there));
+        return (bend <= task.reach && task.isInside(there)) ||
+               (settleAfter(here, at, there) && task.isInside(there));
+    }
+    /// Nothing is missing where the balls have passed the border: the way has bent out there, and comes back.
+    bool hangsOver(std::span<const BallContact> balls) const {
+        const BallContact &first = balls.front(), &middle = balls[balls.size() / 2], &last = balls.back();
+        for (int i = 0; i < task.sides(); ++i) {
+            const Point &from = first.feet[i].at, &out = middle.feet[i].at;
+            const Vector straight = last.feet[i].at - from,
+                         back = from + dot(out - from, straight) / straight.length2() * straight - out;
+            constexpr double kInside = 1.1;  // the straight way may be the border itself
+            if (task.beyond(middle, i) > 0 && back.length() > task.reach &&
+                task.isThere(middle, i, kInside * back))
+                return true;
+        }
+        return false;
     }
 };
 
