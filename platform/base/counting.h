@@ -32,7 +32,9 @@ class Reference {
     Reference(const Reference& other) : m_object(other.m_object) { hold(); }
     Reference(Reference&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
     template <class U>
-    Reference(const Reference<U>& other) : m_object(other.get()) { hold(); }
+    Reference(const Reference<U>& other) : m_object(other.get()) {
+        hold();
+    }
     ~Reference() { drop(); }
 
     Reference& operator=(Reference other) noexcept {

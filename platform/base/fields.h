@@ -70,8 +70,7 @@ class FieldName {
 /// The numbers that make sense, both ends included. An enumeration is held to its enumerators.
 struct Range {
     template <class From, class To>
-    constexpr Range(From from, To to)
-        : least(static_cast<double>(from)), most(static_cast<double>(to)) {}
+    constexpr Range(From from, To to) : least(static_cast<double>(from)), most(static_cast<double>(to)) {}
     constexpr void addTo(qx::Field& field) const { field.least = least, field.most = most; }
     double least, most;
 };

@@ -47,7 +47,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeSets,
     VO_mergeAnimation,
     MO_mergeFillets,  // while it can be told whose they are
-    VO_mergeGraphs,  // while all that they name has the identifiers of then
+    VO_mergeGraphs,   // while all that they name has the identifiers of then
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,

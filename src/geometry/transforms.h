@@ -38,7 +38,8 @@ inline void MO_transform_zq_curve(const qxLinear::AffineMatrix& matrix, zq_curve
 inline void MO_transform_zq_surface(const qxLinear::AffineMatrix& matrix, zq_surface* surface) {
     MO_transform_zq_surface(qxLinear::ProjMatrix(matrix).array(), surface);
 }
-inline void MO_transform_face_list_curves(const qxLinear::AffineMatrix& matrix, zq_face* first, bool inSpace) {
+inline void MO_transform_face_list_curves(const qxLinear::AffineMatrix& matrix, zq_face* first,
+                                          bool inSpace) {
     MO_transform_face_list_curves(qxLinear::ProjMatrix(matrix).array(), first, inSpace);
 }
 

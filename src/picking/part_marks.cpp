@@ -81,7 +81,6 @@ uint32_t countPartOf(const Dag_node* node) {
     return countIn(partsOfNodes, node);
 }
 
-
 void markVertex(const zq_cnode* cv, uint8_t marks) {
     if (cv) marksOfCurves[cv].add(marks);
 }

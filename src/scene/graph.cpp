@@ -168,7 +168,8 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
     }
     layer_set_reparenting(true);
     if (!PK_lists_empty() && (getPickMarks(place) || havePickMarks(run))) DAG_pick_flags_pending();
-    run.forEach([&](Dag_node* node) { node->parent = place.parent; });  // who is told of one may walk along all
+    // Who is told of one may walk along all.
+    run.forEach([&](Dag_node* node) { node->parent = place.parent; });
     run.forEach([&](Dag_node* node) {
         MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_inserted(node);

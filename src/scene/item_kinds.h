@@ -8,7 +8,7 @@ enum ItemKind : int32_t {
     ITEM_NODE = 1,
     ITEM_LIGHT = 5,
     ITEM_CAMERA = 6,
-    ITEM_SHADER_ENTRY = 29,  ///< a shader, texture or environment
+    ITEM_SHADER_ENTRY = 29,      ///< a shader, texture or environment
     ITEM_CURVE_EDIT_POINT = 67,  ///< by its control node, as vertices are
     ITEM_SURFACE_EDIT_POINT = 68,
     ITEM_CURVE_CV = 69,

@@ -201,8 +201,7 @@ TEST_F(FoldedPanels, HaveTheFilletsOfSeparateOnes) {
 
 /// Panels that stand still at the edges beside a gap.
 TEST_F(FoldedPanels, HaveGapsWhereTheirFirstRowsLieTogether) {
-    for (const auto& [degree, rows] :
-         {std::pair(2, 2), {3, 2}, {3, 3}, {4, 3}, {5, 2}, {5, 3}}) {
+    for (const auto& [degree, rows] : {std::pair(2, 2), {3, 2}, {3, 3}, {4, 3}, {5, 2}, {5, 3}}) {
         SCOPED_TRACE(testing::Message() << "degree " << degree << ", " << rows << " rows");
         const auto restingAt = [&](double edge, double far) {
             std::vector<Point> places(rows, Point(edge, 0, 0));

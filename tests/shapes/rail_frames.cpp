@@ -60,8 +60,7 @@ TEST(RailFrames, StayInThePlaneOfAnArc) {
     for (const double radius : {0.1, 100.0, 1e5})
         for (const Vector& centre : {Vector(), Vector(1e3, -2e4, 1e7)}) {
             const ZqOwned<zq_spline> arc(zq_bs_copy(unit.get()));
-            for (int i = 0; i < 3 * arc->cvCount(); ++i)
-                arc->cvs[i] = centre[i % 3] + radius * unit->cvs[i];
+            for (int i = 0; i < 3 * arc->cvCount(); ++i) arc->cvs[i] = centre[i % 3] + radius * unit->cvs[i];
             const RailFrames frames(*arc);
             EXPECT_NEAR(frames.at(M_PI).x[1], frames.at(0).x[1], 1e-5) << radius << " at " << centre[2];
         }

@@ -125,8 +125,7 @@ void hang(Cl_Cluster_node* member) {
 }
 
 void unhang(Cl_Cluster_node* member) {
-    member->hadFrame =
-        DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
+    member->hadFrame = DF_unlink_frames({member->kind, member->item}, {ITEM_NODE, member->cluster->node});
     unlist(listOf(member), member);
     Hanger* hanger = membershipsOf(member->kind, member->item);
     auto* first = static_cast<Cl_Cluster_node*>(hanger->data);

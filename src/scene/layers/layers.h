@@ -77,7 +77,7 @@ bool LY_current_inside_folder(int folder);
     inline bool numberForm(int number) {         \
         return recordForm(LY_get_layer(number)); \
     }
-#define COMMAND(recordForm, numberForm, call)     \
+#define COMMAND(recordForm, numberForm, call)    \
     bool recordForm(MO_Layer* layer);            \
     inline bool numberForm(int number) {         \
         return recordForm(LY_get_layer(number)); \

@@ -1,8 +1,8 @@
 // What belongs to no object of the scene, called with nothing for its arguments: there is an answer, and no crash.
+#include "../wrappers.h"
 #include "calls.h"
 #include "vorel/VoDebug.h"
 #include "vorel/VoOptions.h"
-#include "../wrappers.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <random>
 #include <vector>
 
+#include "../wrappers.h"
 #include "api/core/records/hashing.h"
 #include "scene/edits.h"
-#include "../wrappers.h"
 
 namespace {
 

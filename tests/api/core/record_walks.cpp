@@ -1,8 +1,8 @@
 // Walks through lists of records, on a list made for the purpose.
 #include "api/scene/record_walks.h"
 
-#include "vorel/VoStatusHandler.h"
 #include "../wrappers.h"
+#include "vorel/VoStatusHandler.h"
 
 namespace {
 

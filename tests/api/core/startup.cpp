@@ -1,4 +1,5 @@
 // Starting the library, once.
+#include "../wrappers.h"
 #include "calls.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
@@ -7,7 +8,6 @@
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoViewFrame.h"
-#include "../wrappers.h"
 
 namespace {
 

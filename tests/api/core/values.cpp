@@ -7,6 +7,7 @@
 #include <numbers>
 #include <string>
 
+#include "../wrappers.h"
 #include "system/user_messages.h"
 #include "vorel/VoDebug.h"
 #include "vorel/VoNameItem.h"
@@ -15,7 +16,6 @@
 #include "vorel/VoPtrTable.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUnits.h"
-#include "../wrappers.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <cstdio>
 #include <functional>
 
-#include "base/os/files.h"
 #include "../nodes.h"
+#include "base/os/files.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"

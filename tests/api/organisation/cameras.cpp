@@ -2,9 +2,10 @@
 #include <cmath>
 #include <numbers>
 
+#include "../core/guarded.h"
+#include "../wrappers.h"
 #include "api/core/guards.h"
 #include "display/views/views.h"
-#include "../core/guarded.h"
 #include "scene/viewing/cameras.h"
 #include "vorel/VoCameraNode.h"
 #include "vorel/VoCurve.h"
@@ -17,7 +18,6 @@
 #include "vorel/VoUniverse.h"
 #include "vorel/VoViewFrame.h"
 #include "vorel/VoWindow.h"
-#include "../wrappers.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

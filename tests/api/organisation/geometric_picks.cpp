@@ -6,9 +6,9 @@
 
 #include "../../nurbs/face_fixtures.h"
 #include "../../scene/shapes.h"
+#include "../nodes.h"
 #include "base/linear/matrix.h"
 #include "meshes/closest.h"
-#include "../nodes.h"
 #include "nurbs/triangles/tessellate.h"
 #include "vorel/VoBoxPick.h"
 #include "vorel/VoCurveNode.h"

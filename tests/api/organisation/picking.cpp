@@ -1,8 +1,8 @@
 // Programs pick through wrappers, and store what is picked.
 #include <filesystem>
 
-#include "base/os/files.h"
 #include "../curve_fixture.h"
+#include "base/os/files.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "vorel/VoCurveCV.h"

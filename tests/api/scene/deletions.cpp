@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "../../scene/shapes.h"
+#include "../wrappers.h"
 #include "base/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -12,7 +13,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoPtrTable.h"
-#include "../wrappers.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 #include <string>
 #include <vector>
 
+#include "../wrappers.h"
 #include "api/core/classes.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "vorel/VoUndo.h"
-#include "../wrappers.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <random>
 #include <vector>
 
-#include "base/undo.h"
 #include "../nodes.h"
+#include "base/undo.h"
 #include "geometry/meshes/shown.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"

@@ -1,8 +1,8 @@
 // Surfaces from knots and control vertices: what comes of them, and what is turned down.
 #include <cmath>
 
-#include "nurbs/records.h"
 #include "../surfaces.h"
+#include "nurbs/records.h"
 #include "vorel/VoSurfaceExt.h"
 
 namespace {

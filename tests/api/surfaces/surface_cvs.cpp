@@ -2,10 +2,10 @@
 #include <utility>
 
 #include "../../answered.h"
+#include "../surfaces.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "../surfaces.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceCV.h"

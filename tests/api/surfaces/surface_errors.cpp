@@ -2,8 +2,8 @@
 #include <functional>
 #include <memory>
 
-#include "nurbs/build.h"
 #include "../surfaces.h"
+#include "nurbs/build.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
