@@ -1,5 +1,5 @@
 // The senders that do more than one send: for what lies below a node, for a cluster's members, by an item's
-// kind.
+// kind. One has more to tell.
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -86,19 +86,24 @@ void MSG_send_dag_modified(Dag_node* node) {
         });
 }
 
-namespace {
-const Dag_node* nodeOfMoved = nullptr;
-const MSG_MovedVertices* lastMoved = nullptr;
-}  // namespace
+static const MSG_MovedVertices* movedNow = nullptr;
 
-void MSG_send_dag_moved_vertices(Dag_node* node, const MSG_MovedVertices& moved) {
-    nodeOfMoved = node, lastMoved = &moved;
-    MSG_send_dag_modified_geometry(node);
-    nodeOfMoved = nullptr;
+/// Handlers may edit shapes, and tell of that meanwhile.
+static void sendModifiedGeometry(Dag_node* node, const MSG_MovedVertices* moved) {
+    if (!begins(rows::dag_modified_geometry, node)) return;
+    const qxHearthBase::RecordsStay stay;
+    const MSG_MovedVertices* const outer = std::exchange(movedNow, moved);
+    MSG_signal_dag_modified_geometry().send(MSG_code_dag_modified_geometry, node);
+    movedNow = outer;
 }
-// Handlers that come later may edit the node, and tell of that.
-const MSG_MovedVertices* MSG_takeMovedVertices(const Dag_node* node) {
-    return node && std::exchange(nodeOfMoved, nullptr) == node ? lastMoved : nullptr;
+void MSG_send_dag_modified_geometry(Dag_node* node) {
+    sendModifiedGeometry(node, nullptr);
+}
+void MSG_send_dag_moved_vertices(Dag_node* node, const MSG_MovedVertices& moved) {
+    sendModifiedGeometry(node, &moved);
+}
+const MSG_MovedVertices* MSG_moved_vertices(int code) {
+    return code == MSG_code_dag_modified_geometry ? movedNow : nullptr;
 }
 
 void MSG_send_dag_group_modified_pre(Dag_node* node, bool keepWorldPosition) {

@@ -117,6 +117,7 @@ void MSG_send_dag_modified_constraint(Dag_node* node);
 void MSG_send_dag_group_modified_pre(Dag_node* node, bool keepWorldPosition);
 void MSG_send_dag_group_modified(Dag_node* node, bool keepWorldPosition);
 
+void MSG_send_dag_modified_geometry(Dag_node* node);
 /// Control vertices that have moved, and nothing else.
 struct MSG_MovedVertices {
     int kind;
@@ -124,8 +125,8 @@ struct MSG_MovedVertices {
 };
 /// "dag_modified_geometry" for a shape of which these alone have moved.
 void MSG_send_dag_moved_vertices(Dag_node* node, const MSG_MovedVertices& moved);
-/// For who would look at all vertices when he hears of it. Null when there may be more, and when he asks again.
-const MSG_MovedVertices* MSG_takeMovedVertices(const Dag_node* node);
+/// For handlers that would look at all vertices, by the code that they got. Null when there may be more.
+const MSG_MovedVertices* MSG_moved_vertices(int code);
 
 /// For the node, and with `recurse` for everything below it first.
 void MSG_send_dag_visible(Dag_node* node, int visible, int recurse);

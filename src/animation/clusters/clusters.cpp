@@ -261,19 +261,19 @@ void onUndeleted(int, Dag_node* node) {
     changes.placed(node);
 }
 
-void onGeometryModified(int, Dag_node* node) {
+void onGeometryModified(int code, Dag_node* node) {
     Cl_Shape* shape = CL_get_shape(node);
     if (!shape || cl::Changes::hasTold(node)) return;
-    if (const MSG_MovedVertices* moved = MSG_takeMovedVertices(node))
+    if (const MSG_MovedVertices* moved = MSG_moved_vertices(code))
         CL_evaluate(*shape, moved->kind, moved->vertices);
     else
         CL_evaluate(*shape);
 }
 
-void onGeometryReplaced(int, Dag_node* node) {
+void onGeometryReplaced(int code, Dag_node* node) {
     if (!areThereAny()) return;
     CL_find_movers(node, CL_Arrival::Stays);
-    onGeometryModified(0, node);
+    onGeometryModified(code, node);
 }
 
 /// The node's space has become another one, and its geometry has made up for that.
