@@ -6,6 +6,9 @@
 //     tessellator.tessellate();
 //     const VoTessellation* triangles = tessellator.getTessellation(&surface);
 //
+// Processes of their own can do it, too, where the program "qxtessd" lies in the folder "bin" beside that of the library. Then a
+// shape that can't be divided, and would end the program, has no triangles.
+//
 // Surfaces must neither change nor be deleted between add and tessellate.
 #pragma once
 #include <memory>

@@ -90,3 +90,45 @@ END
 eval "'$compiler' -std=c++17 $flags loading.cpp -ldl -pthread -o loading"
 timeout 60 ./loading "$(find "$outside/installed" -name libvorel_api.so)"
 [ -s loaded.wire ]
+
+# Whoever wants servers for his triangles puts a link to them into the product's folder. None outlives a program that is killed.
+mkdir "$outside/installed/bin"
+ln -s ../libexec/vorel/qxtessd "$outside/installed/bin/"
+cat > servers.cpp <<'END'
+#include <unistd.h>
+
+#include <cstdio>
+#include <memory>
+
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSurfaceTessellator.h"
+#include "vorel/VoTessellation.h"
+#include "vorel/VoUniverse.h"
+
+int main() {
+    VoUniverse::initialize();
+    const double centre[] = {0, 0, 0};
+    const std::unique_ptr<VoSurface> ball(VoSurfaceExt::createSphere(centre, 10));
+    VoSurfaceNode node;
+    VoSurfaceTessellator tessellator;
+    if (node.create(ball.get()) != kSuccess || tessellator.add(&node) != kSuccess) return 1;
+    tessellator.tessellate();
+    const VoTessellation* triangles = tessellator.getTessellation(&node);
+    std::puts(triangles && triangles->getNumTriangles() > 100 ? "made" : "not made");
+    std::fflush(stdout);
+    pause();
+}
+END
+eval "'$compiler' -std=c++17 $flags servers.cpp $(pkg-config --cflags --libs vorel) -o servers"
+count_servers() {
+    for process in /proc/[0-9]*/exe; do readlink "$process" || true; done 2>/dev/null | grep -c "^$outside/installed/libexec/vorel/qxtessd$" || true
+}
+exec 3< <(exec ./servers)
+program=$!
+read -r made <&3
+started=$(count_servers)
+kill -KILL "$program"
+for _ in $(seq 50); do [ "$(count_servers)" -eq 0 ] && break; sleep 0.1; done
+[ "$made" = made ] && [ "$started" -gt 0 ] && [ "$(count_servers)" -eq 0 ]

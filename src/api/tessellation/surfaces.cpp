@@ -141,7 +141,7 @@ VoStatusCode VoSurfaceTessellator::add(const VoObject* object) {
 VoStatusCode VoSurfaceTessellator::tessellate() {
     std::vector<Dag_node*> nodes;
     for (const auto& [wrapper, item] : m_items->items) nodes.push_back(item.node);
-    auto meshes = MO_tessellate_nodes(nodes, m_params.params());
+    auto meshes = MO_tessellate_nodes_by_servers(nodes, m_params.params());
     size_t i = 0;
     for (auto& [wrapper, item] : m_items->items) {
         auto& mesh = meshes[i++];

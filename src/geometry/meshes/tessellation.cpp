@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear/matrix.h"
+#include "geometry/meshes/servers.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
@@ -97,17 +98,12 @@ MO_Ways MO_ways_through(const Dag_node* top, const Dag_node* node) {
     return ways;
 }
 
-std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<Dag_node* const> nodes,
-                                                                      const VODTessParams& worldParams,
-                                                                      qxUtil::Progress* progress) {
-    std::vector<qxLinear::AffineMatrix> toWorld;
-    for (const Dag_node* node : nodes) toWorld.push_back(MO_global_affine(node, true));
-    return MO_tessellate_nodes(nodes, toWorld, worldParams, progress);
-}
+using Meshes = std::vector<std::unique_ptr<qxGeom::CompactMesh>>;
 
-std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
-    std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
-    const VODTessParams& worldParams, qxUtil::Progress* progress) {
+/// `tessellate` answers the mesh of each request.
+template <class Tessellate>
+static Meshes meshesOf(std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
+                       const VODTessParams& worldParams, Tessellate tessellate) {
     std::vector<qxTess::Request> requests;
     std::vector<size_t> places;
     for (size_t i = 0; i < nodes.size(); ++i)
@@ -115,11 +111,35 @@ std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
             requests.push_back({geometry, MO_tess_params_in(toWorld[i], worldParams)});
             places.push_back(i);
         }
-    std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);
-    std::vector<std::unique_ptr<qxGeom::CompactMesh>> meshes(nodes.size());
+    Meshes made = tessellate(requests);
+    Meshes meshes(nodes.size());
     for (size_t k = 0; k < places.size(); ++k) {
         if (made[k] && DAG_get_surface_orientation(nodes[places[k]])) meshReverse(*made[k]);
         meshes[places[k]] = std::move(made[k]);
     }
     return meshes;
+}
+
+static std::vector<qxLinear::AffineMatrix> waysToWorld(std::span<Dag_node* const> nodes) {
+    std::vector<qxLinear::AffineMatrix> toWorld;
+    for (const Dag_node* node : nodes) toWorld.push_back(MO_global_affine(node, true));
+    return toWorld;
+}
+
+Meshes MO_tessellate_nodes(std::span<Dag_node* const> nodes, const VODTessParams& worldParams,
+                           qxUtil::Progress* progress) {
+    return MO_tessellate_nodes(nodes, waysToWorld(nodes), worldParams, progress);
+}
+
+Meshes MO_tessellate_nodes(std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
+                           const VODTessParams& worldParams, qxUtil::Progress* progress) {
+    return meshesOf(nodes, toWorld, worldParams, [&](std::span<const qxTess::Request> requests) {
+        return qxTess::tessellate(requests, progress);
+    });
+}
+
+Meshes MO_tessellate_nodes_by_servers(std::span<Dag_node* const> nodes, const VODTessParams& worldParams) {
+    return meshesOf(nodes, waysToWorld(nodes), worldParams, [](std::span<const qxTess::Request> requests) {
+        return TessDispatcher::instance().tessellate(requests);
+    });
 }

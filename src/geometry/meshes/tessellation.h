@@ -45,3 +45,6 @@ std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(std::span<
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes(
     std::span<Dag_node* const> nodes, std::span<const qxLinear::AffineMatrix> toWorld,
     const VODTessParams& worldParams, qxUtil::Progress* progress = nullptr);
+/// The same by servers, where the program has some (geometry/meshes/servers.h).
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_nodes_by_servers(
+    std::span<Dag_node* const> nodes, const VODTessParams& worldParams);
