@@ -38,7 +38,7 @@ class SceneReader {
     bool hasSolids() const { return m_hasSolids; }
 
  private:
-    /// What whoever holds a node gives to it, and copies for others don't take over.
+    /// A node before somebody holds it, who may hide it, move it or put it on a layer: copies for others go back to that.
     struct AsMade {
         explicit AsMade(Dag_node* node);
         void giveBack(Dag_node* copy) const;
@@ -55,7 +55,7 @@ class SceneReader {
         bool isPart = false;    ///< of a curve, a surface or a trim
         bool isMember = false;  ///< of a group or a subfigure
         bool isWanted = false;
-        std::optional<AsMade> before;  ///< its first node stands somewhere; others get copies
+        std::optional<AsMade> before;  ///< of its first node, once that stands somewhere; others get copies
         bool isLinked = false;         ///< that place isn't the top level
         std::vector<Dag_node*> nodes;
         int64_t weight = 0;           ///< what a copy costs
