@@ -258,8 +258,8 @@ class VOREL_API VoUniverse {
     /// can't be written, and when the scene has nothing that such files can hold; a message says why. Point clouds and referenced
     /// scenes are left out, and so are meshes unless VOREL_IGES_EXPORT_MESH is set in the environment. A message tells that, too.
     ///
-    /// Of groups in groups the outermost holds all, groups of one thing are left out, and layers have their numbers alone. Names have 8
-    /// letters; those of groups and surfaces that are longer follow as a property, which `retrieve` reads for groups.
+    /// Of groups in groups the outermost holds all, groups of one thing are left out, and layers have their numbers alone. Longer
+    /// names than labels have room for, 8 letters, follow as a property, which `retrieve` reads.
     ///
     /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,

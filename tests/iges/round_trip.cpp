@@ -117,16 +117,18 @@ TEST_F(RoundTrip, LongNamesStayWhole) {
     Dag_node* const group = add(DAG_new_node(door.c_str()));
     for (const char* name : {"OuterPanelOfTheDoor", "short"})
         add(DAG_new_surface_node(makePlane(5, 10).release(), name), group);
+    add(DAG_new_spline_node(scene_test::newSpline(), "EdgeOfTheDoor"), group);
     for (const char* areTrimmed : {"0", "1"}) {
         const Variables variables(Values{{"IGES_OUT_SURF_AS_TRIM", areTrimmed}});
         const ReadFile file = stored();
         EXPECT_EQ(file.entities(402)[0].name, door);
-        EXPECT_EQ(file.entities(406).size(), 2) << "a label has room for the short one";
+        EXPECT_EQ(file.entities(406).size(), 3) << "a label has room for the short one";
         const std::vector<Entity> surfaces = file.entities(*areTrimmed == '1' ? 144 : 128);
         EXPECT_EQ(std::ranges::count(surfaces, "OuterPanelOfTheDoor", &Entity::name), 1);
     }
     readBack();
     EXPECT_EQ(DAG_get_next(VO_getWorld())->name, door);
+    EXPECT_EQ(children(DAG_get_next(VO_getWorld())), "OuterPanelOfTheDoor short EdgeOfTheDoor");
 }
 
 }  // namespace

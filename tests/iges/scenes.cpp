@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <fstream>
 #include <numbers>
+#include <set>
 
 #include "../nurbs/bodies.h"
 #include "../scene/shapes.h"
@@ -105,6 +106,9 @@ TEST_F(Scenes, InstancesStandWhereTheyAppear) {
     ASSERT_NE(second, nullptr);
     move(second, 20, -0.5);  // mirrored, too
     EXPECT_NEAR(stored().area(), 150, 1e-4);
+    std::set<std::string> names;
+    for (const Entity& each : stored().entities(128)) names.insert(each.label);
+    EXPECT_EQ(names, (std::set<std::string>{first->name, second->name}));
     const auto [low, high] = stored().rangeOfX();
     EXPECT_NEAR(low, 0, 1e-5);
     EXPECT_NEAR(high, 20, 1e-5) << "from 15 to 20";

@@ -133,6 +133,7 @@ const Way kWays[] = {
     {"all as trimmed", {{"IGES_OUT_SURF_AS_TRIM", "1"}}},
     {"trims of cubics", {{"IGES_OUT_CUBIC_2D_TRIM", "1"}, {"IGES_OUT_LINEAR_2D_TRIM", "1"}}},
     {"with edges at poles", {{"IGES_OUT_DEGEN_TRIM", "3"}, {"IGES_OUT_SURF_AS_TRIM", "1"}}},
+    {"without edges at poles", {{"IGES_OUT_DEGEN_TRIM", "0"}}},
     {"trims in pieces", {{"IGES_OUT_MONOTONE_2D_TRIM", "1"}}},
     {"powers",
      {},

@@ -119,6 +119,17 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
 
 namespace {
 
+constexpr double kMeets = 1e-3;  // of the size of all
+
+/// How far its ends lie from where it begins.
+double sizeOf(const DT_Pieces& pieces) {
+    double size = 0;
+    for (const auto& piece : pieces)
+        for (const auto& end : MC_ends_of(piece.get()))
+            size = std::max(size, distance(end, MC_ends_of(pieces[0].get())[0]));
+    return size;
+}
+
 double widestGap(const DT_Pieces& loop) {
     double widest = 0;
     for (size_t i = 0; i < loop.size(); ++i)
@@ -130,11 +141,8 @@ double widestGap(const DT_Pieces& loop) {
 }  // namespace
 
 void DT_putInOrder(DT_Pieces& loop) {
-    constexpr double kMeets = 1e-3;  // of the loop's size
     if (loop.size() < 2) return;
-    double size = 0;
-    for (const auto& piece : loop)
-        size = std::max(size, distance(MC_ends_of(piece.get())[0], MC_ends_of(loop[0].get())[0]));
+    const double size = sizeOf(loop);
     if (widestGap(loop) <= kMeets * size) return;
     const ZqOwned<zq_curve> chain(zq_bld_crv(loop[0]->dim));
     for (const auto& piece : loop) zq_crv_app_bs(chain.get(), zq_bs_copy(piece.get()));
@@ -142,6 +150,25 @@ void DT_putInOrder(DT_Pieces& loop) {
     DT_Pieces ordered;
     zq_for_ring(chain->first, [&](const zq_spline* piece) { ordered.emplace_back(zq_bs_copy(piece)); });
     if (widestGap(ordered) <= kMeets * size) loop = std::move(ordered);
+}
+
+void DT_turnToMeet(DT_Pieces& chain) {
+    const double hair = kMeets * sizeOf(chain);
+    for (const bool isFirstTurned : {false, true}) {
+        std::vector<bool> areTurned;
+        qxLinear::Point end;
+        for (const auto& piece : chain) {
+            const MC_CurveEnds ends = MC_ends_of(piece.get());
+            const bool isTurned = areTurned.empty() ? isFirstTurned : distance(end, ends[0]) > hair;
+            if (!areTurned.empty() && distance(end, ends[isTurned]) > hair) break;
+            areTurned.push_back(isTurned);
+            end = ends[!isTurned];
+        }
+        if (areTurned.size() < chain.size()) continue;
+        for (size_t i = 0; i < chain.size(); ++i)
+            if (areTurned[i]) zq_bs_dir_rev(chain[i].get());
+        return;
+    }
 }
 
 ZqOwned<zq_curve> DT_closeLoop(DT_Pieces loop) {

@@ -20,6 +20,8 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
 using DT_Pieces = std::vector<ZqOwned<zq_spline>>;
 /// Some list the pieces of a boundary in any order, and each in its own direction. Left alone unless another order closes it.
 void DT_putInOrder(DT_Pieces& loop);
+/// An open chain in its order, some of whose pieces run against the others: these are turned round. Left alone unless all meet then.
+void DT_turnToMeet(DT_Pieces& chain);
 /// Closed, as far as lines can do that. Null where they can't.
 ZqOwned<zq_curve> DT_closeLoop(DT_Pieces loop);
 

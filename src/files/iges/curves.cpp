@@ -1,5 +1,6 @@
 #include "files/iges/curves.h"
 
+#include <algorithm>
 #include <array>
 
 #include "files/iges/points.h"
@@ -36,24 +37,24 @@ Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role 
     const Weights weights(curve);
     double normal[3] = {0, 0, 1}, start[5], end[5];
     const bool isPlanar = !isInSpace(curve) || zq_q_bs_planar(&curve, normal) != 0;
+    if (!isPlanar) std::ranges::fill(normal, 0);
     const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
     const bool isClosed =
         isPeriodic || (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
                        zq_v_dist(start, end, curve.dim) <=
                            (isInSpace(curve) ? kMeetsInSpace * options.factor : kMeetsInParameters));
-    return list.add(
-        SplineCurve{.last = curve.cvCount() - 1,
-                    .degree = curve.degree,
-                    .planar = isPlanar,
-                    .closed = isClosed,
-                    .polynomial = weights.areOne(),
-                    .periodic = isPeriodic,
-                    .knots = knotsOf(curve.knots),
-                    .weights = weights.all(),
-                    .points = pointsOf(curve),
-                    .range = std::array{curve.start(), curve.end()},
-                    .normal = isPlanar ? std::span<const double>(normal) : std::span<const double>()},
-        role);
+    return list.add(SplineCurve{.last = curve.cvCount() - 1,
+                                .degree = curve.degree,
+                                .planar = isPlanar,
+                                .closed = isClosed,
+                                .polynomial = weights.areOne(),
+                                .periodic = isPeriodic,
+                                .knots = knotsOf(curve.knots),
+                                .weights = weights.all(),
+                                .points = pointsOf(curve),
+                                .range = std::array{curve.start(), curve.end()},
+                                .normal = normal},
+                    role);
 }
 
 /// None for a curve that powers can't hold.

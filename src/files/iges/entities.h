@@ -7,9 +7,6 @@
 //     io.counted(field)     the same, with their count in front
 //     io.optional(field, n) what files may leave out at the end
 //     io.others(a, b)       what else the entity belongs to, and has
-//
-// What has `keepsName` goes into files with a property for a name that is too long for its label. Curves don't: some leave out their
-// last parameters, which would have to be there then.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -173,7 +170,6 @@ void parameters(Io& io, OffsetCurve& e) {
 
 struct SplineSurface {
     static constexpr Kind kind{128, 0, "SURF"};
-    static constexpr bool keepsName = true;
     int lastU = 0, lastV = 0, degreeU = 0, degreeV = 0;
     bool closedU = false, closedV = false, polynomial = false, periodicU = false, periodicV = false;
     Numbers knotsU, knotsV, weights, points, range;
@@ -193,7 +189,6 @@ void parameters(Io& io, SplineSurface& e) {
 /// Each direction has one patch more than it shows, and each patch 48 numbers.
 struct PowerSurface {
     static constexpr Kind kind{114, 0, "P. SURF"};
-    static constexpr bool keepsName = true;
     int type = 0, patch = 0, countU = 0, countV = 0;
     Numbers breaksU, breaksV, coefficients;
 };
@@ -209,7 +204,6 @@ void parameters(Io& io, PowerSurface& e) {
 /// a x + b y + c z = d, shown by a symbol of that size.
 struct Plane {
     static constexpr Kind kind{108, 0, "PLANE"};
-    static constexpr bool keepsName = true;
     Numbers coefficients;
     Ref boundary = Ref::None;
     Numbers place;
@@ -284,7 +278,6 @@ void parameters(Io& io, CurveOnSurface& e) {
 
 struct TrimmedSurface {
     static constexpr Kind kind{144, 0, "TRIMSURF"};
-    static constexpr bool keepsName = true;
     Ref surface = Ref::None;
     int hasOutline = 1;  ///< 0: the surface's own sides are it
     int holes = 0;
@@ -321,7 +314,6 @@ void parameters(Io& io, Boundary& e) {
 
 struct BoundedSurface {
     static constexpr Kind kind{143, 0, "BNDSURF"};
-    static constexpr bool keepsName = true;
     int hasParameters = 0;
     Ref surface = Ref::None;
     Refs loops;
@@ -337,7 +329,6 @@ void parameters(Io& io, BoundedSurface& e) {
 /// Names entities by their numbers in the file, as those that are written lie in other lists.
 struct Group {
     static constexpr Kind kind{402, 7, "GROUP"};
-    static constexpr bool keepsName = true;
     std::vector<int> members;
     Refs groups = {}, properties = {};
 };

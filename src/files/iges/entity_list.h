@@ -111,10 +111,7 @@ class EntityList {
     Ref add(Entity entity, Role role, Ref transformation = Ref::None) {
         m_text(static_cast<int>(Entity::kind.type));
         parameters(m_text, entity);
-        constexpr bool keepsName = requires {
-            Entity::keepsName;
-        };
-        const bool needsName = keepsName && !role.subordinate && label.size() > kLabel;
+        const bool needsName = !role.subordinate && label.size() > kLabel;
         const bool isFirst = needsName && m_name == Ref::None;
         if (isFirst) m_name = static_cast<Ref>(m_entries.size() + 1);
         if (needsName) m_text(0, 1, m_name);  // it belongs to nothing, and has one property

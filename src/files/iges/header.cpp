@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "application/tolerances.h"
+#include "base/text.h"
 #include "display/views/units.h"
 #include "files/iges/lines.h"
 #include "files/translation/dt_options.h"
@@ -75,8 +76,10 @@ Units unitsOf(const Options& options) {
 
 Units unitsIn(int flag, const std::string& name) {
     constexpr int kNamed = 3, kCentimetres = 10;
-    const auto hasName = [&](const char* known) {
-        return name == known || (name == "IN" && std::string_view(known) == "INCH");
+    if (flag == 0 && !name.empty()) flag = kNamed;
+    const auto hasName = [&](std::string_view known) {
+        const qxString::CString given(name);
+        return given.compareNoCase(known) == 0 || (given.compareNoCase("IN") == 0 && known == "INCH");
     };
     for (const auto& [number, known, unit] : kChosen)
         if (flag == number || (flag == kNamed && (name.empty() ? number == kCentimetres : hasName(known))))

@@ -15,6 +15,7 @@
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "universe/names.h"
 #include "universe/universe.h"
 
 namespace iges {
@@ -97,7 +98,7 @@ void SceneWalk::addNodes(bool activeOnly) {
         }
         const OpenGroup left = std::move(here);
         m_way.pop_back();
-        if (left.isWritten) closeGroup(left.group, left.inside, left.from, 2);
+        if (left.isWritten) closeGroup(left.group, left.group->name, left.inside, left.from, 2);
     }
 }
 
@@ -139,6 +140,17 @@ void SceneWalk::enter(const Dag_node* group, Surroundings here) {
     m_way.push_back({group, DAG_get_last_child(group), std::move(here), isWritten, m_lists.size()});
 }
 
+/// What a node showed lies in a nameless one below it once it has instances: it is called as the group then.
+const std::string& SceneWalk::nameOf(const Dag_node* leaf) const {
+    const Dag_node* named = leaf;
+    for (auto around = m_way.rbegin(); around + 1 != m_way.rend(); ++around) {
+        const bool isAlone = !named->prev && !named->next;
+        if (!isAlone || Ar_Split_Name(named->name).base != "node") break;
+        named = around->group;
+    }
+    return named->name;
+}
+
 void SceneWalk::visitLeaf(const Dag_node* leaf, const Surroundings& here) {
     const Placement placement = placementOf(leaf, here.toWorld, m_options.factor);
     const size_t from = m_lists.size();
@@ -151,10 +163,10 @@ void SceneWalk::visitLeaf(const Dag_node* leaf, const Surroundings& here) {
         int number = 0;
         zq_for_ring(DAG_get_shell_first_face(leaf),
                     [&](const zq_face* face) { addJob("face" + std::to_string(++number), face); });
-        if (!here.isGrouped) closeGroup(leaf, here, from, 1);
+        if (!here.isGrouped) closeGroup(leaf, nameOf(leaf), here, from, 1);
     } else {
-        addJob(leaf->name, nullptr);
-        if (DAG_get_type(leaf) == DAG_POLYSET) closeGroup(leaf, here, from, 2);
+        addJob(nameOf(leaf), nullptr);
+        if (DAG_get_type(leaf) == DAG_POLYSET) closeGroup(leaf, nameOf(leaf), here, from, 2);
     }
 }
 
@@ -167,9 +179,10 @@ EntityList& SceneWalk::newList(const std::string& label, bool isBlank) {
     return list;
 }
 
-void SceneWalk::closeGroup(const Dag_node* node, const Surroundings& here, size_t from, size_t least) {
+void SceneWalk::closeGroup(const Dag_node* node, const std::string& name, const Surroundings& here,
+                           size_t from, size_t least) {
     m_groups.push_back({from, m_lists.size(), least});
-    EntityList& list = newList(node->name, here.isHidden);
+    EntityList& list = newList(name, here.isHidden);
     placeOnLevel(list, DAG_get_layer_id(node), here.levelSets);
 }
 

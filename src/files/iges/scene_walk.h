@@ -55,9 +55,11 @@ class SceneWalk {
     void visit(const Dag_node* node, Surroundings here);  ///< begins with what is around the node
     void enter(const Dag_node* group, Surroundings here);
     bool isFirstWanted(const Dag_node* group, bool isWanted) const;
+    const std::string& nameOf(const Dag_node* leaf) const;
     void visitLeaf(const Dag_node* leaf, const Surroundings& here);
     EntityList& newList(const std::string& label, bool isBlank);
-    void closeGroup(const Dag_node* node, const Surroundings& here, size_t from, size_t least);
+    void closeGroup(const Dag_node* node, const std::string& name, const Surroundings& here, size_t from,
+                    size_t least);
     void formGroup(const Group& group);
     void placeOnLevel(EntityList& list, int layer, std::vector<size_t> sets);
     const EntityList& levelEntity(const std::vector<int>& levels);

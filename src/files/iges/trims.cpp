@@ -87,7 +87,6 @@ class EdgeWriter {
 
     /// For 144: all edges of a loop as one curve in the parameters, and as one in space.
     Ref addLoop(const zq_boundary& loop) {
-        m_edges = edgesFor(loop);
         const Ref inSpace =
             m_options.trimSpaces == 1 ? Ref::None : joined(loop, kPart, &EdgeWriter::addInSpace);
         const Ref inParameters = m_options.trimSpaces == 2
@@ -102,7 +101,6 @@ class EdgeWriter {
 
     /// For 143: each edge by itself.
     Ref addBoundary(const zq_boundary& loop) {
-        m_edges = edgesFor(loop);
         std::vector<BoundaryEdge> edges;
         zq_for_ring(loop.first, [&](const zq_tedge* edge) {
             const DT_EdgeCurve inSpace = DT_edgeModelCurve(edge, m_edges);
@@ -120,15 +118,6 @@ class EdgeWriter {
     }
 
  private:
-    /// A loop that consists of seams keeps them whatever the switches say: readers crash on one without edges.
-    int edgesFor(const zq_boundary& loop) const {
-        bool isEmpty = true;
-        zq_for_ring(loop.first, [&](const zq_tedge* edge) {
-            isEmpty &= !DT_edgeModelCurve(edge, m_options.edges).curve;
-        });
-        return isEmpty ? m_options.edges | DT_SEAM_EDGES : m_options.edges;
-    }
-
     using AddEdge = void (EdgeWriter::*)(const zq_tedge&, std::vector<Ref>&);
     Ref joined(const zq_boundary& loop, Role role, AddEdge add) {
         std::vector<Ref> pieces;
@@ -144,9 +133,7 @@ class EdgeWriter {
         addPieces(*curve, kPart, pieces);
     }
 
-    /// Edges that have no curve in space on purpose have none here either.
     void addInParameters(const zq_tedge& edge, std::vector<Ref>& pieces) {
-        if (!(m_edges & DT_SEAM_EDGES) && DT_isSeamEdge(&edge)) return;
         ZqOwned<zq_curve> curve(zq_crv_copy(edge.pedge));
         if (!curve) return;
         if (curve->pieces > 1 && !m_options.keepTrimPieces)
@@ -168,7 +155,8 @@ class EdgeWriter {
     EntityList& m_list;
     const Ref m_surface;
     const Options& m_options;
-    int m_edges = 0;  ///< of EdgeFlags, for the loop at hand
+    /// Without seams nobody could tell what an outline encloses, whatever the switches say.
+    const int m_edges = m_options.edges | DT_SEAM_EDGES;
 };
 
 }  // namespace

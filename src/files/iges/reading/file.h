@@ -16,7 +16,7 @@ struct Entity {
     bool isBlank = false;
     int subordinate = 0;  ///< 1 a part of another entity, 2 a member of a group, 3 both
     int use = 0;
-    std::string label;  ///< with its subscript
+    std::string label;  ///< with its subscript, or the whole name that it stands for
     bool isReadable = false;
     ParameterValues values;
 };
@@ -45,6 +45,7 @@ class File {
     std::vector<std::string> remarks;  ///< that it begins with
     std::vector<Entity> entities;
     bool countsAgree = false;  ///< its last line tells what there is
+    std::string damage;        ///< for users: how far a damaged one was read
 
     /// Null for none, and for one that isn't there.
     const Entity* at(Ref ref) const {

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "files/iges/names.h"
+#include "files/iges/reading/kinds.h"
 #include "nurbs/numbers/tolerances.h"
 
 namespace iges {
@@ -61,9 +62,6 @@ constexpr struct {
     {Reason::UnusedDefinition,
      "Warning: Subfigure Definition type 308 at DE {1} has not been referenced by any entity (e.g. Subfigure "
      "Instance type 408)."},
-    {Reason::TooDeep,
-     "Subfigure Definition type 308 at DE {1} cannot reference a subfigure instance type 408 at DE {2} that "
-     "isn't less deep."},
     {Reason::Circle, "Entity type {0} at DE {1} holds itself, by way of the entity at DE {2}."},
     {Reason::BadIdentifier,
      "Error occurred processing user defined attribute entity type 406 at DE {1} (User assigned identifier "
@@ -104,33 +102,13 @@ Range rangeOf(const SplineSurface& surface, bool v) {
             knots[knots.size() - 1 - degree]};
 }
 
-/// Those of one type have other parameters for each form.
-template <class Shape>
-bool isOfKind(const Entity& entity) {
-    if constexpr (std::is_same_v<Shape, Group>) return isGroup(entity);
-    constexpr bool isByForm = Shape::kind.type == Family::kind.type || Shape::kind.type == Levels::kind.type;
-    return entity.type == Shape::kind.type && (!isByForm || entity.form == Shape::kind.form);
-}
-template <class Shape>
-Reason problemAs(const Entity& entity) {
-    if (!isOfKind<Shape>(entity)) return Reason::None;
-    Shape shape;
-    ParameterReader reader(entity.values);
-    parameters(reader, shape);
-    return !reader.isGood() ? Reason::Damaged : reader.hasSurplus() ? Reason::Surplus : Reason::None;
-}
-template <class... Shapes>
-Reason problemAsAnyOf(const Entity& entity) {
-    return std::max({problemAs<Shapes>(entity)...});
-}
 /// Whether the parameters are those that the entity has, whatever it is.
 Reason problemOfParameters(const Entity& entity) {
-    return problemAsAnyOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
-                          SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
-                          RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
-                          TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
-                          UserAttribute, SubfigureDefinition, SubfigureInstance, RectangularArray,
-                          CircularArray>(entity);
+    Reason problem = Reason::None;
+    withParameters(entity, [&](const auto&, const ParameterReader& behind) {
+        problem = !behind.isGood() ? Reason::Damaged : behind.hasSurplus() ? Reason::Surplus : Reason::None;
+    });
+    return problem;
 }
 
 }  // namespace

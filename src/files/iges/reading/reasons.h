@@ -34,7 +34,6 @@ enum class Reason {
     Annotation,
     Definition,
     UnusedDefinition,
-    TooDeep,
     Circle,
     BadIdentifier,
     NoValue,

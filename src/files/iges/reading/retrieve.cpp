@@ -56,7 +56,8 @@ Shapes::Settings shapeSettings(const Header& header) {
     const VoRetrieveOptions& options = dt_options.retrieve;
     return {.scale = scaleOf(header),
             .hasLines = options.scan_data_import,
-            .smoothPowers = options.iges_retrieve_flag_b};
+            .smoothPowers = options.iges_retrieve_flag_b,
+            .thinsTrims = qxOS::GetEnv("VOREL_DT_TRIM_OLD_WAY")};
 }
 
 SceneSettings sceneSettings(const Header& header, const VO_Universe& target) {
@@ -130,10 +131,14 @@ void gatherNodes() {
     DT_groupImportedNodes("IGES_FILE");
 }
 
-void tellProblems(const File& file, const SceneReader& scene, Report& report) {
-    if (scene.problems().empty()) return;
+void beginErrors(const File& file) {
     rptError("\nIGES_IN: The following errors were found retrieving file:\n         %s\n\n",
              file.header.fileName.c_str());
+}
+
+void tellProblems(const File& file, const SceneReader& scene, Report& report) {
+    if (scene.problems().empty()) return;
+    beginErrors(file);
     for (const Problem& problem : scene.problems()) {
         report.messages.push_back(textOf(file, problem) + "\n");
         rptError("%s\n\n", report.messages.back().c_str());
@@ -170,6 +175,9 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
     File file;
     if (const File::Status status = file.read(path); status != File::Read) {
         api_error_printf(messageOf(status), path.c_str());
+        if (file.damage.empty()) return false;
+        beginErrors(file);
+        rptError("%s", file.damage.c_str());
         return false;
     }
 
@@ -203,7 +211,8 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
     if (hasModel) MSG_send_update();
     advanceRetrieveProgress(1);
 
-    if (!file.countsAgree) report.messages.push_back("Read error detected in terminate section.\n");
+    if (!file.countsAgree)
+        report.messages.push_back("Read error detected in terminate section.\n" + file.damage);
     tellProblems(file, scene, report);
     if (!isCopy && !report.write(file.header, file.remarks, nullptr, static_cast<int>(watch.check())))
         api_prompt_printf("Can't open IGES logfile.");

@@ -1,9 +1,10 @@
 // What a file holds as a scene: nodes in their groups and on their levels, subfigures wherever they stand, and points.
 #pragma once
 #include <map>
+#include <optional>
 #include <tuple>
 
-#include "base/linear/fwd.h"
+#include "base/linear/matrix.h"
 #include "files/iges/reading/levels.h"
 #include "files/iges/reading/nodes.h"
 #include "files/iges/report.h"
@@ -37,6 +38,16 @@ class SceneReader {
     bool hasSolids() const { return m_hasSolids; }
 
  private:
+    /// A node before somebody holds it, who may hide it, move it or put it on a layer: copies for others go back to that.
+    struct AsMade {
+        explicit AsMade(Dag_node* node);
+        void giveBack(Dag_node* copy) const;
+
+     private:
+        qxLinear::AffineMatrix m_place;
+        bool m_isHidden;
+        std::vector<int> m_layers;  ///< of all that lies below it, too
+    };
     /// What becomes of an entity.
     struct Item {
         enum State : uint8_t { Waiting, InWork, Done } state = Waiting;
@@ -44,8 +55,8 @@ class SceneReader {
         bool isPart = false;    ///< of a curve, a surface or a trim
         bool isMember = false;  ///< of a group or a subfigure
         bool isWanted = false;
-        bool isPlaced = false;  ///< its first node stands somewhere; others get copies
-        bool isLinked = false;  ///< that place isn't the top level
+        std::optional<AsMade> before;  ///< of its first node, once that stands somewhere; others get copies
+        bool isLinked = false;         ///< that place isn't the top level
         std::vector<Dag_node*> nodes;
         int64_t weight = 0;           ///< what a copy costs
         std::map<Thing, int> things;  ///< what a copy holds

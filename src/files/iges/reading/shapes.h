@@ -23,6 +23,7 @@ class Shapes {
         double scale = 1;           ///< from the file's lengths to the scene's
         bool hasLines = false;      ///< points of copious data are joined by lines, not by a smooth curve
         bool smoothPowers = false;  ///< pieces of powers lose the knots that their shape doesn't need
+        bool thinsTrims = false;    ///< so do splines in the parameters of a surface
     };
     Shapes(const File& file, const Settings& settings);
 
@@ -75,6 +76,9 @@ class Shapes {
 
 /// A record's knots, out of those that files have. Those that differ by rounding alone are one. False where they fall back.
 bool takeKnots(Numbers from, std::vector<double>& knots);
+
+/// Some systems call splines polynomial that aren't: then weights that differ count all the same.
+bool countWeights(bool isPolynomial, Numbers weights);
 
 /// The breaks between pieces of powers, without those pieces that take up nothing: the others are told by their numbers. None for
 /// breaks that fall back by more than rounding.

@@ -55,17 +55,18 @@ void cutTo(Numbers range, zq_surface* surface) {
 
 Surface surfaceOf(const SplineSurface& s) {
     if (s.degreeU < 1 || s.degreeV < 1 || s.lastU < s.degreeU || s.lastV < s.degreeV) return nullptr;
+    const bool isRational = countWeights(s.polynomial, s.weights);
     Surface surface(zq_bld_srf(3, s.degreeU, s.degreeV, s.lastU + 1 - s.degreeU, s.lastV + 1 - s.degreeV,
-                               !s.polynomial, ZQ_FORM_INVALID, ZQ_FORM_INVALID));
+                               isRational, ZQ_FORM_INVALID, ZQ_FORM_INVALID));
     if (!surface || !takeKnots(s.knotsU, surface->u.knots) || !takeKnots(s.knotsV, surface->v.knots))
         return nullptr;
     const size_t stride = static_cast<size_t>(surface->stride());
     for (size_t i = 0; i < s.points.size() / 3; ++i) {
-        const double weight = s.polynomial ? 1 : s.weights[i];
+        const double weight = isRational ? s.weights[i] : 1;
         if (!(weight > 0)) return nullptr;
         double* const cv = &surface->cvs[i * stride];
         for (int c = 0; c < 3; ++c) cv[c] = weight * s.points[3 * i + c];
-        if (!s.polynomial) cv[3] = weight;
+        if (isRational) cv[3] = weight;
     }
     zq_srf_rem_kn_mult(surface.get());
     if (!nurbs::isSound(surface.get())) return nullptr;
@@ -178,11 +179,12 @@ Surface Shapes::revolved(const Entity& entity) const {
     if (!axis || !profile) return nullptr;
     const Vector from = endOf(*axis, 0), along = endOf(*axis, 1) - from;
     const double point[] = {from[0], from[1], from[2]}, direction[] = {along[0], along[1], along[2]};
-    constexpr double kTurn = 2 * std::numbers::pi;
+    constexpr double kTurn = 2 * std::numbers::pi, kRounding = 1e-3;  // some files have 6.283 for it
+    const double whole = revolved->start + kTurn;
     double end = revolved->end;
     while (end <= revolved->start && end > revolved->start - kTurn) end += kTurn;
-    return Surface(zq_srf_rev_seg_fit(profile.get(), point, direction, revolved->start,
-                                      std::min(end, revolved->start + kTurn)));
+    if (end > whole - kRounding) end = whole;
+    return Surface(zq_srf_rev_seg_fit(profile.get(), point, direction, revolved->start, end));
 }
 
 Surface Shapes::extruded(const Entity& entity) const {
