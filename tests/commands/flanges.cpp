@@ -1224,15 +1224,34 @@ TEST_F(Flanges, HaveTheFormAskedFor) {
     auto drawn = std::make_unique<Draft>();
     drawn->curves = {rim}, drawn->control = control, drawn->height.add(0, 12);
     Draft& draft = install(std::move(drawn));
-    for (const Dag_node* node : {tube.roll.value, tube.sheet.value, draft.walls.at(0).value}) {
+    auto beading = std::make_unique<TubularOffset>();
+    beading->edges = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end() / 2)};
+    beading->control = control, beading->shown = TubularOffset::Shown::Part;
+    beading->radius.add(0, 1);
+    TubularOffset& bead = install(std::move(beading));
+    const auto shownBead = [&] {
+        double area = 0;
+        for (const auto& tube : bead.tubes)
+            zq_for_ring(DAG_get_first_trim_region(tube),
+                        [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        return area;
+    };
+    const double wholeBead = shownBead();
+    EXPECT_NEAR(wholeBead, 2 * M_PI * M_PI * 20, 15) << "what lies on one side of the pipe";
+    for (const Dag_node* node :
+         {tube.roll.value, tube.sheet.value, draft.walls.at(0).value, bead.tubes.at(0).value}) {
         EXPECT_EQ(DAG_get_zq_surface(node)->v.degree, 3);
         EXPECT_EQ(DAG_get_zq_surface(node)->v.spans, 24);
     }
     control.isInSpans = true;
     change(&tube, &TubeFlange::control, control), change(&draft, &Draft::control, control);
+    change(&bead, &TubularOffset::control, control);
     MSG_send_update();
     EXPECT_EQ(tube.pieces.size(), 46u);
     EXPECT_EQ(draft.walls.size(), 24u);
+    EXPECT_EQ(bead.tubes.size(), 24u);
+    EXPECT_NEAR(shownBead(), wholeBead, 0.5);
     control.isInSpans = false, control.evenSpans = 4;
     change(&tube, &TubeFlange::control, control), change(&draft, &Draft::control, control);
     MSG_send_update();

@@ -421,23 +421,33 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
         ZqOwned<zq_surface> tube = std::move(sheet.surface);
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
-        for (const Input<Dag_node*>& node : met) {
-            const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
-            if (!surface || (!ends && shown != Shown::Part)) continue;
-            for (Meeting& meeting : meetingsOf(node, *surface, *tube, tolerances.lines)) {
-                if (ends) addEnd(meeting, node, made.ground, *tube, widest->value, made.ends);
-                if (std::ranges::find(panels, node) != panels.end())
-                    if (const auto place = placeOver(meeting, *tube, widest->value, stretch.line, isFlipped))
-                        stays.push_back(*place);
-                meetings.push_back(std::move(meeting));
+        const auto meet = [&](const zq_surface& its, bool areEnds) {
+            meetings.clear(), stays.clear();
+            for (const Input<Dag_node*>& node : met) {
+                const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+                if (!surface || (!areEnds && shown != Shown::Part)) continue;
+                for (Meeting& meeting : meetingsOf(node, *surface, its, tolerances.lines)) {
+                    if (areEnds) addEnd(meeting, node, made.ground, its, widest->value, made.ends);
+                    if (std::ranges::find(panels, node) != panels.end())
+                        if (const auto place =
+                                placeOver(meeting, its, widest->value, stretch.line, isFlipped))
+                            stays.push_back(*place);
+                    meetings.push_back(std::move(meeting));
+                }
             }
-        }
+        };
+        meet(*tube, ends);
         made.areAsAsked &= control.form(tube, {stretch.options.gap, stretch.options.angle, 0, 0});
-        std::vector<const zq_spline*> cuts;
-        for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
-        ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays, tolerances.cutting) : nullptr;
-        made.tubes.push_back({std::move(tube), std::move(faces)});
-        made.below.push_back(along.of(lines, stretch));
+        std::vector<ZqOwned<zq_surface>> parts = control.parts(std::move(tube));
+        for (ZqOwned<zq_surface>& part : parts) {
+            if (parts.size() > 1) meet(*part, false);
+            std::vector<const zq_spline*> cuts;
+            for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
+            ZqOwnedFaces faces =
+                shown == Shown::Part ? partOf(*part, cuts, stays, tolerances.cutting) : nullptr;
+            made.tubes.push_back({std::move(part), std::move(faces)});
+            made.below.push_back(along.of(lines, stretch));
+        }
     }
     return true;
 }
