@@ -918,6 +918,25 @@ TEST(Sweep, AProfileComesToItsRailWhereItWasPicked) {
     }
 }
 
+/// Wherever they were drawn, and however they lean: the rail comes to them, or they go to it.
+TEST(Sweep, RingsBesideTheirRailGoRoundItByTheirMiddle) {
+    const Spline rail = curve([](double t) { return Point(50 * std::cos(t), 50 * std::sin(t), 0); });
+    const double centre[] = {60, 0, 7}, start[] = {63, 0, 7}, across[] = {0, 1, 0};
+    const Spline ring(zq_bs_carc_ang(centre, across, 3, start, 0, 2 * kPi));
+    for (const auto& [fit, shift, height] :
+         {std::tuple{SweepFit::Scaled, 10., 7.}, {SweepFit::ScaledAcross, 0., 0.}}) {
+        const Swept made =
+            MO_sweep({.profiles = {{.curve = ring.get(), .isHeldByMiddle = true}}, .rails = {rail.get()}},
+                     {.fit = fit});
+        ASSERT_TRUE(made.surface);
+        for (const double u : {0., 0.4, 1.})
+            for (const double v : {0., 0.3, 0.7}) {
+                const Point p = at(*made.surface, u, v);
+                EXPECT_NEAR(std::hypot(std::hypot(p.x() - shift, p.y()) - 50, p.z() - height), 3, 2e-3);
+            }
+    }
+}
+
 /// By parameters, rails go as far from a profile between their ends as both have some, in the same measure. Across a spine, sections reach
 /// as far as both rails do. What that leaves of a rail is told.
 TEST(Sweep, RailsEndWithTheShorterOneAndThatIsTold) {

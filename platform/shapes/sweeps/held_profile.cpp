@@ -156,6 +156,27 @@ NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double re
     return pair;
 }
 
+/// Of the box that stands as the profile does, however that is turned.
+NearestPair heldByMiddle(const zq_spline& profile, const zq_spline& rail) {
+    const std::vector<Point> points = controlPoints(profile);
+    const Vector up = uprightOf(profile).value_or(directionAt(profile, profile.start()).orthogonalVector());
+    const Vector out = directionAt(profile, profile.start());
+    Vector x = out - up * dot(out, up);
+    if (!x.normalize()) x = up.orthogonalVector();
+    Point middle = points[0];
+    for (const Vector& axis : {x, cross(up, x), up}) {
+        const auto along = [&](const Point& point) { return dot(point - points[0], axis); };
+        const auto [low, high] = std::ranges::minmax(points, {}, along);
+        middle += axis * std::midpoint(along(low), along(high));
+    }
+    NearestPair pair;
+    if (zq_cls_pt_bs(&rail, middle.data(), &pair.t2) != 1) return pair;
+    const Point onRail = pointAt(rail, pair.t2);
+    pair.distance = distance(middle, onRail);
+    std::copy_n(middle.data(), 3, pair.places[0]), std::copy_n(onRail.data(), 3, pair.places[1]);
+    return pair;
+}
+
 bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach) {
     const double apart = pair.distance, near = apart + reach;
     if (!(apart > reach)) return liesWithin(profile, pair);

@@ -8,6 +8,9 @@ namespace sweeping {
 /// other side in many places: then the corner is meant. What comes as near as `reach` touches.
 NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double reach);
 
+/// The middle of the profile in place of a point on it, and where the rail comes nearest to that.
+NearestPair heldByMiddle(const zq_spline& profile, const zq_spline& rail);
+
 /// The rail runs through it, or other places of the profile are as near, as where it is the axis of a pipe: then neither moves to the
 /// other.
 bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach);

@@ -266,11 +266,14 @@ class AlongOne final : SweepSteps {
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
-            const NearestPair nearest = heldPlace(*profile.curve, rail, m_curves.reach);
-            const bool isFree = staysApart || surrounds(*profile.curve, nearest, m_curves.reach);
-            const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
+            const bool byMiddle = profile.isHeldByMiddle && !staysApart;
+            const NearestPair nearest = byMiddle ? heldByMiddle(*profile.curve, rail)
+                                                 : heldPlace(*profile.curve, rail, m_curves.reach);
+            const bool isFree =
+                staysApart || (!byMiddle && surrounds(*profile.curve, nearest, m_curves.reach));
+            const NearestPair pair = isFree || byMiddle ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
-            areHeld &= !isFree && pair.distance <= m_curves.reach;
+            areHeld &= !isFree && !byMiddle && pair.distance <= m_curves.reach;
             contacts.emplace_back(pair.places[isFree ? 1 : 0]);
             for (const Point& point : controlPoints(*profile.curve))
                 reach = std::max(reach, distance(point, contacts.back()));

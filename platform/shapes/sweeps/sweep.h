@@ -86,6 +86,7 @@ struct SweepCurves {
         /// The share of its parameters at which it was picked. It chooses the arc of a closed curve, and what comes to a lone rail that the
         /// profile doesn't touch. Below 0: none.
         double picked = -1;
+        bool isHeldByMiddle = false;  ///< on a lone rail: a ring that was drawn beside it goes round it
     };
     std::vector<Profile> profiles = {};
     std::vector<const zq_spline*> rails = {};  ///< one or two

@@ -101,6 +101,7 @@ int Rail::run() {
         profile.isRebuilt = use.shape != SweptCurve::Kept,
         profile.isThinned = use.shape == SweptCurve::Rebuilt;
         profile.picked = pickedOn(use, cuts);
+        profile.isHeldByMiddle = use.isHeldByMiddle;
         if (!isCut || !staysWhole) continue;
         const bool isTurned = use.from > use.to;
         profile.from = isTurned ? 1 - use.from : use.from, profile.to = isTurned ? 1 - use.to : use.to;

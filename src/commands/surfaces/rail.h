@@ -23,6 +23,7 @@ struct SweptCurve {
     int32_t facingRows = 0;
     /// Where users picked it, as a share of its parameters: the arc of a closed curve, and what comes to a lone rail. Below 0: nowhere.
     double picked = -1;
+    bool isHeldByMiddle = false;  ///< a profile on a lone rail: a ring that was drawn beside it goes round it
 
     bool operator==(const SweptCurve&) const = default;
 };
@@ -34,6 +35,7 @@ void fields(Io& io, SweptCurve& use) {
     io("order", use.order, Range(JointOrder::Position, JointOrder::Change));
     io("picked", use.picked, NotCopied, Since(2));
     io("facingRows", use.facingRows, Range(0, 2), Since(2));
+    io("isHeldByMiddle", use.isHeldByMiddle, Since(3));
 }
 
 struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
