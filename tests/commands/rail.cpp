@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "../shapes/drawn_curves.h"
+#include "application/change.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
@@ -171,6 +172,45 @@ TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
     EXPECT_NEAR(rail.left[0].gap, off, 0.1 * off);
     // What was asked stays asked.
     EXPECT_EQ(rail.railUses[0].order, JointOrder::Curvature);
+}
+
+/// A wall that stands on a slope's edge, and was swept from a profile that leaves it at one angle.
+TEST_F(RailCommand, LeavesTheSurfaceBesideItAtAnAngle) {
+    for (const bool isMirrored : {false, true}) {
+        Dag_node* const ground = sheet({0, -20, 0}, {40, 0, 0}, {0, 20, 0});
+        Dag_node* const bow = line({{{0, 0, 0}}, {{0, 10, 10}}, {{0, 20, 12}}});
+        auto made = std::make_unique<Rail>();
+        made->profiles = {on(bow)};
+        made->rails = {MoContact(DagNodeInstance(ground), MO_CmdContact::AtV, 1)};
+        made->mode = SweepMode::Parallel;
+        made->railUses = {{.order = JointOrder::Tangent, .angles = SweptCurve::Measured}};
+        Rail& rail = install(std::move(made));
+        if (isMirrored) {
+            DagTransform mirrored = DAG_transform_get(ground);
+            mirrored.scale[2] = -1;
+            DAG_transform_set(ground, mirrored);
+            MSG_send_dag_modified(ground);
+            MSG_send_update();
+        }
+        const auto risesAt = [&](double share) {
+            const zq_surface& wall = *DAG_get_zq_surface(rail.surface);
+            double P[4], u[4], v[4];
+            zq_eval2_1(std::lerp(wall.u.start(), wall.u.end(), share), wall.v.start(), &wall, P, u, v);
+            return qxLinear::toDegrees(std::atan2(v[2], v[1]));
+        };
+        const double drawn = risesAt(0);
+        EXPECT_GT(drawn, 40);
+        EXPECT_NEAR(risesAt(1), drawn, 0.01);
+        EXPECT_TRUE(rail.left[1].isReached);
+
+        SweptCurve use = rail.railUses[0];
+        use.angles = SweptCurve::Given, use.startAngle = 20, use.endAngle = 60;
+        change(&rail, &Rail::railUses, std::vector{use});
+        MSG_send_update();
+        const double up = isMirrored ? -1 : 1;
+        for (const double share : {0., 0.5, 1.}) EXPECT_NEAR(risesAt(share), up * (20 + 40 * share), 0.05);
+        EXPECT_TRUE(rail.left[1].isReached);
+    }
 }
 
 /// A degree more, knots that nothing needs, or many that a fit has left describe the same rails.

@@ -3,17 +3,22 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <numbers>
 
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/surfaces/leaning.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/segments.h"
 #include "shapes/sweeps/facing_rows.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "system/user_messages.h"
+
+using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -137,6 +142,57 @@ void Rail::takeFacingRows(zq_surface& made) const {
     if (std::ranges::any_of(how.rows, [](int rows) { return rows > 0; })) MO_take_facing_rows(made, how);
 }
 
+Joint Rail::leaning(Joint joint, const MoContact& contact, const SweptCurve& use, const zq_surface& made,
+                    SurfaceEdge edge) const {
+    const GroundSide side{turnedGrounds.has(contact.node()), contact.instance().isMirrored()};
+    // What the surface does at a place of its edge: where it is, the edge's way, and the way off it.
+    struct Leaving {
+        Point place;
+        Vector along, off;
+    };
+    const std::shared_ptr<const zq_surface> swept(zq_copy(&made),
+                                                  ZqDelete());  // it changes while it is brought there
+    const auto leavingAt = [swept, edge](double share) {
+        const auto& u = swept->u;
+        const auto& v = swept->v;
+        Leaving there;
+        double P[4], su[4], sv[4];
+        const double across = edge.atEnd ? 1 : 0;
+        zq_eval2_1(std::lerp(u.start(), u.end(), edge.constantV ? share : across),
+                   std::lerp(v.start(), v.end(), edge.constantV ? across : share), swept.get(), P, su, sv);
+        there.place = Point(P);
+        there.along = Vector(edge.constantV ? su : sv), there.off = Vector(edge.constantV ? sv : su);
+        if (edge.atEnd) there.off = -there.off;
+        there.along.normalize();
+        return there;
+    };
+    // To the right of the edge, seen along this way, lies the surface.
+    const auto ground = joint.at(0.5, JointOrder::Tangent);
+    if (!ground) return joint;
+    const Leaving middle = leavingAt(0.5);
+    const bool isLeft = dot(side.outwards(middle.along, side.normal(ground->normal)), middle.off) < 0;
+
+    EdgeAngles angles{-use.startAngle, -use.endAngle};
+    const zq_spline* curve = contact.xyzCurve(true);
+    double start[4], end[4];
+    zq_eval_bs_0(curve->start(), curve, start), zq_eval_bs_0(curve->end(), curve, end);
+    const Point first = leavingAt(0).place;
+    if (distance(first, Point(end)) < distance(first, Point(start))) std::swap(angles[0], angles[1]);
+    for (const int i : {0, 1}) {
+        const auto there =
+            use.angles == SweptCurve::Measured ? joint.at(i, JointOrder::Tangent) : std::nullopt;
+        if (!there) continue;
+        const Leaving leaving = leavingAt(i);
+        const Vector normal = side.normal(there->normal),
+                     out = side.outwards(isLeft ? -leaving.along : leaving.along, normal);
+        angles[i] = qxLinear::toDegrees(std::atan2(-dot(leaving.off, normal), dot(leaving.off, out)));
+    }
+    const auto along = [leavingAt, isLeft](double share) {
+        return std::optional(leavingAt(share).along * (isLeft ? -1 : 1));
+    };
+    return MO_leaning_joint(std::move(joint), along, side, angles);
+}
+
 void Rail::meetNeighbours(zq_surface& made) {
     std::vector<JointTask> edges;  // all that lie on surfaces, those first that are to run on into them
     std::vector<size_t> places;
@@ -160,8 +216,13 @@ void Rail::meetNeighbours(zq_surface& made) {
         left.back().isReached = !isAsked;
         Joint beside = edge ? jointBeside(contactAsNeighbour(contact), made, *edge) : Joint();
         if (!beside) return;
+        JointOrder order = use.order;
+        if (isAsked && use.angles != SweptCurve::Smooth) {
+            beside = leaning(std::move(beside), contact, use, made, *edge);
+            order = JointOrder::Tangent;  // no curvature goes on round an edge
+        }
         const auto at = isAsked ? static_cast<ptrdiff_t>(asked++) : std::ssize(edges);
-        edges.insert(edges.begin() + at, {*edge, std::move(beside), use.order});
+        edges.insert(edges.begin() + at, {*edge, std::move(beside), order});
         places.insert(places.begin() + at, left.size() - 1);
     };
     for (size_t i = 0; i < profiles.size(); ++i) add(*profiles[i], useOf(profileUses, i));

@@ -6,6 +6,7 @@
 #include "commands/command.h"
 #include "commands/group_moves.h"
 #include "commands/tolerances.h"
+#include "commands/turned_grounds.h"
 #include "shapes/sweeps/sweep.h"
 
 /// How one of its curves is used.
@@ -23,6 +24,11 @@ struct SweptCurve {
     int32_t facingRows = 0;
     /// Where users picked it, as a share of its parameters: the arc of a closed curve, and what comes to a lone rail. Below 0: nowhere.
     double picked = -1;
+    /// In place of running on into what the curve lies on, the surface leaves it at an angle: as it comes there by itself at both ends, or as
+    /// users say. Smooth is 0, and what is above goes to the side of the normals. The angle runs evenly from the curve's start to its end.
+    enum Angles : int32_t { Smooth, Measured, Given };
+    Angles angles = Smooth;
+    double startAngle = 0, endAngle = 0;  ///< degrees
     bool isHeldByMiddle = false;  ///< a profile on a lone rail: a ring that was drawn beside it goes round it
 
     bool operator==(const SweptCurve&) const = default;
@@ -36,9 +42,12 @@ void fields(Io& io, SweptCurve& use) {
     io("picked", use.picked, NotCopied, Since(2));
     io("facingRows", use.facingRows, Range(0, 2), Since(2));
     io("isHeldByMiddle", use.isHeldByMiddle, Since(3));
+    io("angles", use.angles, Range(SweptCurve::Smooth, SweptCurve::Given), Since(3));
+    io("startAngle", use.startAngle, Range(-180., 180.), Since(3));
+    io("endAngle", use.endAngle, Range(-180., 180.), Since(3));
 }
 
-struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
+struct Rail final : OnSeveralGrounds<LedByGroups<CommandOf<Rail>>>, SweepOptions {
     static constexpr int kNumber = 38;
 
     std::vector<Input<MoContact>> profiles, rails;
@@ -92,6 +101,7 @@ struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
         io("tolerances", tolerances, Since(2));
         io("twistHasSpans", twistHasSpans, Since(3));
         io("groupMoves", groupMoves, NotCopied, Since(4));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
     }
 
     int validate() const override;
@@ -105,5 +115,7 @@ struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
     void followGroups();
     void takeFacingRows(zq_surface& made) const;
     void meetNeighbours(zq_surface& made);
+    Joint leaning(Joint joint, const MoContact& contact, const SweptCurve& use, const zq_surface& made,
+                  SurfaceEdge edge) const;
 };
 extern template class CommandOf<Rail>;

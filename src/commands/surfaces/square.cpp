@@ -9,6 +9,7 @@
 #include "commands/new_parameters.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
+#include "commands/surfaces/leaning.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -168,14 +169,6 @@ class Outline {
     }
 
  private:
-    /// Angles are seen from the side to which the ground's normals pointed when it came here, and are mirrored with it.
-    struct GroundSide {
-        bool isTurned, isMirrored;
-        Vector normal(const Vector& now) const { return isTurned != isMirrored ? -now : now; }
-        Vector outwards(const Vector& along, const Vector& normal) const {
-            return isMirrored ? cross(normal, along) : cross(along, normal);
-        }
-    };
     GroundSide groundSide(int side) const {
         const MoContact& contact = m_square.sides[side];
         return {m_square.turnedGrounds.has(contact.node()),
@@ -183,25 +176,15 @@ class Outline {
     }
 
     Joint leaning(Joint joint, int side) const {
-        joint.at = [at = std::move(joint.at), &part = *m_parts[side], angles = &m_square.angles[2 * side],
-                    its = groundSide(side)](double share, JointOrder order) {
-            std::optional<JointGround> ground = at(share, order);
+        const auto along = [&part = *m_parts[side]](double share) {
             double place[4];
-            Vector along;
-            if (!ground || zq_eval_bs_1(MC_param_at_share(part, share), &part, place, along.data()) != 0 ||
-                !along.normalize())
-                return ground;
-            const double angle =
-                (its.isMirrored ? -1 : 1) * std::lerp(angles[0], angles[1], share) / kDegrees;
-            const auto turned = [&](const Vector& v) {
-                return v * std::cos(angle) + cross(along, v) * std::sin(angle);
-            };
-            if (ground->beyond.length() > 0)
-                ground->beyond = turned(its.outwards(along, its.normal(ground->normal)));
-            ground->normal = turned(ground->normal);
-            return ground;
+            Vector way;
+            const bool hasWay = zq_eval_bs_1(MC_param_at_share(part, share), &part, place, way.data()) == 0 &&
+                                way.normalize();
+            return hasWay ? std::optional(way) : std::nullopt;
         };
-        return joint;
+        const double* angles = &m_square.angles[2 * side];
+        return MO_leaning_joint(std::move(joint), along, groundSide(side), {angles[0], angles[1]});
     }
 
     int find() {
