@@ -69,6 +69,24 @@ TEST_F(Sections, StayWithTheirPlanes) {
     EXPECT_EQ(sections.curves.size(), 5u) << "nothing is cut, and the last ones stay";
 }
 
+TEST_F(Sections, EarlierOnesMayStay) {
+    Dag_node* const node = ball();
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(node)}, made->rows = {{2, 0, 0, 0}}, made->keepsEarlier = true;
+    CrossSections& sections = install(std::move(made));
+    Dag_node* const first = sections.curves.at(0);
+    lift(node, 3);
+    ASSERT_EQ(sections.curves.size(), 1u);
+    EXPECT_NEAR(length(first), 10 * M_PI, 1e-2);
+    EXPECT_NEAR(length(sections.curves[0]), 8 * M_PI, 1e-2);
+    EXPECT_EQ(DAG_get_parent(first), sections.group.value);
+    EXPECT_EQ(DAG_get_parent(sections.curves[0]), sections.group.value);
+    lift(node, 20);
+    EXPECT_EQ(DAG_get_parent(first), sections.group.value) << "nothing is cut";
+    lift(node, 4);
+    EXPECT_EQ(sections.earlier.size(), 2u);
+}
+
 TEST_F(Sections, FansAndPlanesOfTheScene) {
     Dag_node* const group = make("group");
     const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, top[] = {0, 0, 4};

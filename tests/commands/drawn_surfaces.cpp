@@ -72,6 +72,23 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 1e-3);
 }
 
+TEST_F(DrawnSurfaces, WholeTurnsHaveASeamWhereOneIsAsked) {
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    made->sections = 8, made->degree = 3, made->from = M_PI / 2, made->to = 5 * M_PI / 2;
+    Revolve& revolve = install(std::move(made));
+    for (const bool hasSeam : {false, true}) {
+        change(&revolve, &Revolve::hasSeam, hasSeam);
+        MSG_send_update();
+        const zq_surface& turned = *DAG_get_zq_surface(revolve.surfaces()[0]);
+        EXPECT_EQ(turned.v.form == ZQ_FORM_PERIODIC, !hasSeam);
+        EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 0.01);
+        double begins[4];
+        zq_eval_srf_0(0, turned.v.start(), &turned, begins);
+        EXPECT_NEAR(begins[1], 2, 1e-2);
+    }
+}
+
 /// Who draws the whole section of a body needs only half a turn.
 TEST_F(DrawnSurfaces, TurnsTellWhereTheyCoverASurfaceTwice) {
     const struct {

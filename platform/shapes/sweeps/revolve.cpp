@@ -41,7 +41,8 @@ ZqOwned<zq_spline> sectionedArc(const RevolveSweep& sweep) {
     const double forwards = sweep.from < sweep.to ? 1 : -1;
     const double start = forwards * sweep.from, end = forwards * sweep.to;
     const bool closes = std::abs(end - start - kWhole) <= qxLinear::epsilonTol && sweep.pitch == 0;
-    const int form = closes && sweep.sections > sweep.degree ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN;
+    const bool isPeriodic = closes && !sweep.hasSeam && sweep.sections > sweep.degree;
+    const int form = isPeriodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN;
     ZqOwned<zq_spline> arc(zq_bld_bs_kn(3, nullptr, nullptr, 0, sweep.degree, sweep.sections, 0,
                                         sweep.degree > 1 ? form : ZQ_FORM_OPEN, 1));
     if (!arc || zq_set_bs_unif_kn(start, end, arc.get()) != 0) return nullptr;

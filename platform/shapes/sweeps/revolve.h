@@ -19,9 +19,11 @@ struct RevolveSweep {
     /// So many even pieces about the axis, which come near the circle and need no weights for it; of degree 1 they make a
     /// prism. 0: an exact turn.
     int32_t sections = 0;
+    bool hasSeam =
+        false;  ///< a whole turn in sections begins and ends at `from`, for programs that can't read periodic surfaces
 };
 
-/// u runs along the curve, v about the axis, by the angle. Whole turns in enough sections have no seam. Null for an axis without
+/// u runs along the curve, v about the axis, by the angle. Whole turns in enough sections have no seam, unless one is asked for. Null for an axis without
 /// direction, for no turn at all, and for a curve on the axis or round it.
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);

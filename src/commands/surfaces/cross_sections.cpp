@@ -161,6 +161,10 @@ int CrossSections::run() {
     }
     for (std::vector<CutCurve>& cuts : found) keepEdgesOnce(cuts, tolerance);
 
+    if (keepsEarlier) {
+        earlier.insert(earlier.end(), curves.begin(), curves.end());
+        curves.clear(), cut.clear(), curvesOf.clear();
+    }
     curvesOf.resize(curves.size(), -1);
     follow(places);
     showFound(found);
@@ -213,7 +217,9 @@ void CrossSections::showFound(const std::vector<std::vector<CutCurve>>& found) {
     for (const Leaving& its : leaving) curves.push_back(its.curve), curvesOf.push_back(its.of);
     keepMade(now.size(), curves);
     curvesOf.resize(curves.size());
-    gather(group, {curves.begin(), curves.end()}, "xsec_group", 1);
+    std::vector<Dag_node*> all(earlier.begin(), earlier.end());
+    all.insert(all.end(), curves.begin(), curves.end());
+    gather(group, all, "xsec_group", 1);
     memory.endRun(group);
 }
 

@@ -64,6 +64,9 @@ struct CrossSections final : CommandOf<CrossSections> {
     bool findsRange = false;  ///< rows lie evenly about the middle of what is cut
     double tolerance = 1e-3;
     bool makesPolylines = false;
+    /// Those of earlier runs stay as they are, beside the new ones: so an object is seen in several places, or shapes.
+    bool keepsEarlier = false;
+    std::vector<Output<Dag_node*>> earlier;
 
     std::vector<Place> cut;         ///< the planes of the last run
     std::vector<int32_t> curvesOf;  ///< the plane of each curve, by its number
@@ -83,6 +86,8 @@ struct CrossSections final : CommandOf<CrossSections> {
         io("cut", cut, NotCopied);
         io("curvesOf", curvesOf, NotCopied);
         io("objects", objects, MayGo, Since(2));
+        io("keepsEarlier", keepsEarlier, Since(3));
+        io("earlier", earlier, Since(3));
         io("memory", memory, ByHand);
     }
     int validate() const override;

@@ -78,6 +78,7 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
         io("groupMoves", groupMoves, NotCopied);
         io("vector", vector, NotCopied);
         io("axisSense", axisSense, NotCopied, Range(-1, 1), Since(2));
+        io("hasSeam", hasSeam, Since(3));
     }
     /// The pieces of the first profile, then those of the next.
     std::vector<Dag_node*> surfaces() const;
