@@ -270,10 +270,23 @@ TEST_F(Corners, TellWhetherCurvatureGoesOn) {
         for (FilletSrf* fillet : fillets) patch->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
         patch->base = {DagNodeInstance(floor)}, patch->continuity = 2;
         install(std::move(patch), goesOn ? 0 : CornerBlend::NotSmooth);
-        auto ball = std::make_unique<BallCorner>();
-        ball->first = fillets[0]->surfaces[0].value, ball->middle = fillets[1]->surfaces[0].value;
-        ball->second = fillets[2]->surfaces[0].value, ball->base = floor, ball->continuity = 2;
-        install(std::move(ball), goesOn ? 0 : BallCorner::IsNotSmooth);
+        const auto ballOf = [&](int continuity, int status) {
+            auto ball = std::make_unique<BallCorner>();
+            ball->first = fillets[0]->surfaces[0].value, ball->middle = fillets[1]->surfaces[0].value;
+            ball->second = fillets[2]->surfaces[0].value, ball->base = floor, ball->continuity = continuity;
+            ball->trim = EndTrim::None;
+            return DAG_get_zq_surface(install(std::move(ball), status).corner)->cvs;
+        };
+        const int status = goesOn ? 0 : BallCorner::IsNotSmooth;
+        const auto curved = ballOf(2, status);
+        EXPECT_EQ(ballOf(3, status), curved) << "as the middle one goes on";
+        FilletSettings cubic = fillets[1]->settings;
+        cubic.hasExplicitControl = true, cubic.degreeAcross = 3, cubic.degreeAlong = 3;
+        change(fillets[1], &FilletSrf::settings, cubic);
+        MSG_send_update();
+        EXPECT_EQ(ballOf(3, 0), ballOf(1, 0));
+        cubic.hasExplicitControl = false;
+        change(fillets[1], &FilletSrf::settings, cubic);
     }
 }
 

@@ -1772,6 +1772,23 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.93), 1);  // it ends 3 early
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.95), 0);
 
+    // Its laws are drawn where users want to see them: the gap's, and those of directions that change on the way.
+    FlangeStand leaning;
+    leaning.goesByDirection = true;
+    leaning.direction.places = {{0, {0, 0, -1}}, {1, {0, 1, -1}}};
+    change(&gap, &PanelGap::secondWay, leaning);
+    change(&gap, &PanelGap::showsConstruction, true);
+    MSG_send_update();
+    ASSERT_EQ(gap.constructionCurves.size(), 4u);
+    for (const int i : {2, 3}) {
+        const zq_spline& law = *DAG_get_zq_spline(gap.constructionCurves[i]);
+        EXPECT_NEAR(law.cv(0)[1], 0, 1e-9);
+        EXPECT_NEAR(law.cv(law.cvCount() - 1)[1], std::sqrt(0.5), 1e-9);
+    }
+    change(&gap, &PanelGap::showsConstruction, false);
+    change(&gap, &PanelGap::secondWay, FlangeStand());
+    MSG_send_update();
+
     // The trimmed panel's other edge turns down alone.
     made = std::make_unique<PanelGap>();
     made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};

@@ -79,11 +79,17 @@ int BallCorner::run() {
     }
     const zq_surface* const blends[] = {shapes[0].get(), shapes[1].get(), shapes[2].get()};
     CornerOptions options;
-    options.order = static_cast<JointOrder>(continuity);
+    constexpr int kAsMiddle = 3;
+    options.order = continuity == kAsMiddle ? JointOrder::Tangent : static_cast<JointOrder>(continuity);
     options.ballShares[0] = firstSetback, options.ballShares[1] = secondSetback;
     options.mostSpans = mostSpans;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     CornerOfBlends closed = MO_close_corner(blends, shapes[3].get(), options);
+    const auto& section = closed.cuts[1].runsInV ? shapes[1]->u : shapes[1]->v;
+    if (closed.surface && continuity == kAsMiddle && section.degree >= 5) {
+        options.order = JointOrder::Curvature;
+        closed = MO_close_corner(blends, shapes[3].get(), options);
+    }
     if (!closed.surface) return closed.fault == CornerFault::NoPatch ? HasNoPatch : HasNoCorner;
     std::vector<std::pair<ZqOwned<zq_spline>, const char*>> drawn;
     if (keepsCurves) {
@@ -94,7 +100,7 @@ int BallCorner::run() {
     }
     if (pushesCentre && push != 0) {
         const bool isMirrored = first.place().isMirrored() != areSidesAsSeen();
-        auto way = pushCentre(*closed.surface, isMirrored ? -push : push, continuity);
+        auto way = pushCentre(*closed.surface, isMirrored ? -push : push, static_cast<int>(options.order));
         if (!way) return HasNoPatch;
         if (keepsCurves) drawn.emplace_back(std::move(way), "BallCornerCenterAdjust");
     }

@@ -22,7 +22,8 @@ struct BallCorner final : WithHand<CommandOf<BallCorner>>, SwitchesTrims {
     Input<Dag_node*> base;
     /// How far from the corner the surface leaves the sides' edges on the base, as shares of what an even corner takes.
     double firstSetback = 1, secondSetback = 1;
-    int32_t continuity = 1;  ///< 0 to 2
+    int32_t continuity =
+        1;  ///< 0 to 2, or 3 for as much as the middle one goes on: curvature from degree 5 on, else tangent
     EndTrim trim = EndTrim::Curves;
     int32_t mostSpans = 16;
     bool pushesCentre = false;
@@ -45,7 +46,7 @@ struct BallCorner final : WithHand<CommandOf<BallCorner>>, SwitchesTrims {
         io("base", base);
         io("firstSetback", firstSetback, Range(0.01, 100.));
         io("secondSetback", secondSetback, Range(0.01, 100.));
-        io("continuity", continuity, Range(0, 2));
+        io("continuity", continuity, Range(0, 3));
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("mostSpans", mostSpans, Range(1, 100));
         io("pushesCentre", pushesCentre);

@@ -20,6 +20,18 @@ MO_VectorPlacement asNumbers(const Vector& vector) {
     return placement;
 }
 
+using Ways = std::vector<FlangeDirection::Way>;
+
+/// Each coordinate runs smoothly through theirs.
+std::array<MO_ValueLaw, 3> lawsThrough(const Ways& ways) {
+    std::array<MO_ValueLaw, 3> parts;
+    for (int c = 0; c < 3; ++c) {
+        for (const FlangeDirection::Way& way : ways) parts[c].add(way.share, way.vector[c]);
+        parts[c].buildSpline(false);
+    }
+    return parts;
+}
+
 }  // namespace
 
 std::vector<FlangeDirection::Way> FlangeDirection::ways(const Picks& picks) const {
@@ -37,12 +49,7 @@ DirectionLaw FlangeDirection::law(const Picks& picks, const DirectionLaw& side) 
     for (Way& way : told)
         if (side && dot(way.vector, side(way.share)) < 0) way.vector = -way.vector;
     if (told.size() == 1) return MS_even_direction(told[0].vector);
-    std::array<MO_ValueLaw, 3> parts;
-    for (int c = 0; c < 3; ++c) {
-        for (const Way& way : told) parts[c].add(way.share, way.vector[c]);
-        parts[c].buildSpline(false);
-    }
-    return [parts](double share) {
+    return [parts = lawsThrough(told)](double share) {
         Vector vector;
         for (int c = 0; c < 3; ++c) {
             const zq_spline* const values = parts[c].spline();
@@ -50,6 +57,17 @@ DirectionLaw FlangeDirection::law(const Picks& picks, const DirectionLaw& side) 
         }
         return vector;
     };
+}
+
+ZqOwned<zq_spline> FlangeDirection::spline(const Picks& picks) const {
+    if (places.size() < 2) return nullptr;
+    const std::array<MO_ValueLaw, 3> parts = lawsThrough(ways(picks));
+    const zq_spline& first = *parts[0].spline();
+    ZqOwned<zq_spline> all(zq_bld_bs(3, nullptr, nullptr, 0, first.degree, first.spans, 0, first.form));
+    all->knots = first.knots;
+    for (int i = 0; i < first.cvCount(); ++i)
+        for (int c = 0; c < 3; ++c) all->cv(i)[c] = parts[c].spline()->cv(i)[0];
+    return all;
 }
 
 void FlangeDirection::letGo(const Picks& picks) {

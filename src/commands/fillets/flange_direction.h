@@ -41,6 +41,8 @@ struct FlangeDirection {
     std::vector<Way> ways(const Picks& picks) const;
     /// Where `side` is given, those that point to its other side are turned round.
     DirectionLaw law(const Picks& picks, const DirectionLaw& side = {}) const;
+    /// Through its ways, by the share; null where it has one alone.
+    ZqOwned<zq_spline> spline(const Picks& picks) const;
     /// It keeps the way of what was picked, for a command that hasn't picked that.
     void letGo(const Picks& picks);
 };

@@ -206,14 +206,12 @@ ZqOwned<zq_spline> graphOf(const zq_spline& law) {
     return graph;
 }
 
-/// The gap over its share of the way.
-ZqOwned<zq_spline> shapeOf(const FlangeLaw& gap) {
+/// What a law answers at shares of the way, joined by lines.
+template <class PlaceAt>
+ZqOwned<zq_spline> shapeOf(PlaceAt placeAt) {
     constexpr int kPlaces = 100;
     ZqOwned<zq_spline> shape(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, kPlaces, 0, ZQ_FORM_OPEN, 1));
-    for (int i = 0; i <= kPlaces; ++i) {
-        const double share = double(i) / kPlaces, place[] = {share, gap(share), 0};
-        std::copy_n(place, 3, shape->cv(i));
-    }
+    for (int i = 0; i <= kPlaces; ++i) std::copy_n(placeAt(double(i) / kPlaces).data(), 3, shape->cv(i));
     return shape;
 }
 
@@ -455,7 +453,8 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
     }
     if (!showsConstruction) return 0;
     all.walls.emplace_back(zq_copy(stages->wall.get()));
-    if (plan.varies && !all.gapShape) all.gapShape = shapeOf(plan.asked);
+    if (plan.varies && !all.gapShape)
+        all.gapShape = shapeOf([&](double share) { return Vector(share, plan.asked(share), 0); });
     return 0;
 }
 
@@ -537,6 +536,13 @@ void PanelGap::showConstruction(Made& made) {
     std::vector<std::pair<ZqOwned<zq_spline>, const char*>> laws;
     if (made.gapShape) laws.emplace_back(graphOf(*gapAlong.spline()), "valueSpline");
     if (made.gapShape) laws.emplace_back(std::move(made.gapShape), "valueShape");
+    for (const FlangeStand* stand : {&wall, &firstWay, &secondWay}) {
+        ZqOwned<zq_spline> law =
+            showsConstruction && stand->goesByDirection ? stand->direction.spline(picked) : nullptr;
+        if (!law) continue;
+        laws.emplace_back(std::move(law), "valueSpline");
+        laws.emplace_back(shapeOf(stand->direction.law(picked)), "valueShape");
+    }
     if (!showAll(constructionSurfaces, std::move(made.walls), "primaryWall"))
         keepMade(0, constructionSurfaces);
     keepFirst(laws.size(), constructionCurves);

@@ -51,7 +51,8 @@ struct PanelGap final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<Pa
         bool operator==(const Part&) const = default;
     };
     std::vector<Part> parts;
-    bool showsConstruction = false;  ///< the wall, and the gap's law as curves over its share of the way
+    bool showsConstruction =
+        false;  ///< the wall, and as curves the laws of the gap, over its share of the way, and of directions
     std::vector<Output<Dag_node*>> constructionSurfaces, constructionCurves;
 
     template <class Io>
