@@ -114,7 +114,7 @@ class VOREL_API VoCurveExt {
     /// have to ascend and weights to be above 0 all the same.
     static VoCurve* forceCreate(int degree, curveFormType form, const double knots[], int numCVs,
                                 const double CVs[][4]);
-    /// A curve of the same degree without weights, over the same parameters. Its spans are halved up to `count` times to come within the
+    /// A curve of the same degree without weights, over the same parameters, that starts and ends in the same directions. Its spans are halved up to `count` times to come within the
     /// tolerance: `result` becomes 0, 1 when it is still further off, or 2 when there is none.
     static VoCurve* rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result);
 
