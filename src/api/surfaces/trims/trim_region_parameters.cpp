@@ -121,15 +121,19 @@ VoStatusCode Ext::uniformParameterizationRebuild(const VoTrimRegion* region, int
     const zq_surface* surface = api::surfaceUnder(region);
     if (!surface) return VoFriend::isValid(region) ? kFailure : kInvalidWrapper;
     if (directions < 1 || directions > 3) return kInvalidArgument;
-    if (apply)
-        return recordWith(region, surface)
-                   ? convertToUniformNonRational(region, uDegree, vDegree, uSpans, vSpans, directions)
-                   : kFailure;
-    zq_surface* rebuilt =
-        Surface::uniformParameterizationRebuild(surface, uSpans, vSpans, uDegree, vDegree, directions);
-    const bool possible = rebuilt;
-    zq_delete(&rebuilt);
-    return possible ? kSuccess : kFailure;
+    if (!apply) {
+        const ZqOwned<zq_surface> rebuilt(
+            Surface::uniformParameterizationRebuild(surface, uSpans, vSpans, uDegree, vDegree, directions));
+        return rebuilt ? kSuccess : kFailure;
+    }
+    if (!recordWith(region, surface)) return kFailure;
+    const LastingEdit whole;
+    VoStatusCode status = convertToUniformNonRational(region, uDegree, vDegree, uSpans, vSpans, directions);
+    if (status == kSuccess && (directions & 1))
+        status = reparameterizeUKnotVector(region, 0, surface->u.spans);
+    if (status == kSuccess && (directions & 2))
+        status = reparameterizeVKnotVector(region, 0, surface->v.spans);
+    return status;
 }
 
 // ---- Cutting
