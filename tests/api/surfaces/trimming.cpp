@@ -449,9 +449,11 @@ TEST_F(Trimming, EvenRebuildsCountTheirSpans) {
     const double before[] = {1, -2, 5, 2};
     ASSERT_EQ(VoSurfaceExt::reparameterizeUKnotVector(surface.get(), before[0], before[2]), kSuccess);
     ASSERT_EQ(VoSurfaceExt::reparameterizeVKnotVector(surface.get(), before[1], before[3]), kSuccess);
-    const auto half = rectangle(0.1, 0, 0.6, 1);
+    const std::unique_ptr<VoCurveOnSurface> half(rectangle(0.1, 0, 0.6, 1).release());
+    ASSERT_EQ(surface->addCurveOnSurface(half.get()), kSuccess);
     const VoCurveOnSurface* const curves[] = {half.get()};
     ASSERT_EQ(surface->trim(1, curves), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
     const auto expectRange = [](const VoSurface& made, const std::array<double, 4>& expected) {
         std::array<double, 4> range{};
         EXPECT_EQ(VoSurfaceExt::domain(&made, range.data()), kSuccess);
@@ -475,9 +477,9 @@ TEST_F(Trimming, EvenRebuildsCountTheirSpans) {
     expectRange(*surface, {0, 0, 3, 5});
     undo();
     expectRange(*surface, {1, -2, 5, 2});
-    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
     EXPECT_EQ(VoTrimRegionExt::uniformParameterizationRebuild(region.get(), 3, 5, 3, 3, 1, true), kSuccess);
     expectRange(*surface, {0, -2, 3, 2});
+    EXPECT_TRUE(VoIsValid(region.get())) << "it hasn't been cut again";
 }
 
 TEST_F(Trimming, RegionsAreWalkedBothWays) {

@@ -12,4 +12,5 @@ struct hpfActiveBranches {
     explicit hpfActiveBranches(hpfWriteInterface&) {}
     std::unordered_set<const Dag_node*> tops;
 };
+
 void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_node* top);
