@@ -114,8 +114,8 @@ class VOREL_API VoCurveExt {
     /// have to ascend and weights to be above 0 all the same.
     static VoCurve* forceCreate(int degree, curveFormType form, const double knots[], int numCVs,
                                 const double CVs[][4]);
-    /// A curve of the same degree without weights, over the same parameters. Its spans are halved up to `count` times to come within the
-    /// tolerance: `result` becomes 0, 1 when it is still further off, or 2 when there is none.
+    /// A curve of the same degree without weights, over the same parameters, that starts and ends in the same directions. Its spans are
+    /// halved up to `count` times to come within the tolerance: `result` becomes 0, 1 when it is still further off, or 2 when there is none.
     static VoCurve* rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result);
 
     /// For each curve, in an array that the caller deletes, the plane nearest to its control vertices. With `skipEnds` it passes

@@ -171,7 +171,7 @@ class VOREL_API VoSurface : public VoObject {
     /// node.
     VoStatusCode reverseDirection(bool u, bool v);
     /// A surface close to this one, with even spans in the directions asked for and without weights, on a new node for the caller to
-    /// delete. Trims and curves on surface come along.
+    /// delete. There the parameters count the spans unless they are kept. Trims and curves on surface come along.
     VoStatusCode uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
                                 bool keepParameterization) const;
     /// Spreads the knots that lie together at ends: 1 u start, 2 v start, 4 u end, 8 v end, or a sum of them. Each distance leads

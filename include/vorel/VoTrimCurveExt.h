@@ -86,7 +86,8 @@ class VOREL_API VoTrimCurveExt {
     static zq_spline* getSplinePtr(const VoTrimCurve* curve);
     static zq_spline* copy2DSplinePtr(const VoTrimCurve* curve);  ///< the caller's
     static zq_curve* dim2Curve(const VoTrimCurve* curve);         ///< in the surface's parameters
-    static zq_curve* dim3Curve(const VoTrimCurve* curve);  ///< in space; null where it hasn't been drawn
+    /// In space, where neighbours share one. Null in a pole.
+    static zq_curve* dim3Curve(const VoTrimCurve* curve);
     static zq_surface* getzqSurface(const VoTrimCurve* curve);
     static zq_spline* get2DSplineFromTedge(const zq_tedge* edge);
     static zq_spline* get3DSplineFromTedge(const zq_tedge* edge);

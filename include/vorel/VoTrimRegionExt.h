@@ -82,7 +82,8 @@ class VOREL_API VoTrimRegionExt {
                                            double tolerance, int uSpans, int vSpans);
     static VoStatusCode convertToUniformNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
                                                     int uSpans, int vSpans, int directions);
-    /// The same for a surface in the scene. Without `apply` it is only found out whether that can be done.
+    /// The same for a surface of its own, not one of a shell, with parameters that count the spans. Without `apply` it is only found out
+    /// whether that can be done.
     static VoStatusCode uniformParameterizationRebuild(const VoTrimRegion* region, int uSpans, int vSpans,
                                                        int uDegree, int vDegree, int directions, bool apply);
 

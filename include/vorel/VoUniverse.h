@@ -264,7 +264,7 @@ class VOREL_API VoUniverse {
     /// Other kinds have no writer here. VoStlExt writes triangles.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
                               VoFileType type = kNativeFile);
-    /// Writes what is picked. kFailure as for `store`.
+    /// Writes what is picked, and what its constraints, clusters, skeletons and expressions refer to. kFailure as for `store`.
     static VoStatusCode storeActive(const char* fileName, VoFileType type = kNativeFile);
 
     static VoFileType fileType(const char* fileName);

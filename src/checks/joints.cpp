@@ -411,6 +411,7 @@ class McheckJoints::Faults {
         const McheckSettings& asked = joints.m_settings;
         m_wanted = {asked.wants(McheckKind::G0), asked.wants(McheckKind::G1), asked.wants(McheckKind::G2)};
         settings.angles = m_wanted[1] || m_wanted[2], settings.curvatures = m_wanted[2];
+        settings.inSpan = asked.tolerances.checkpoints, settings.step = asked.stepAlong();
         columns.fill(McheckColumn(joints.m_shapes.size()));
     }
 

@@ -49,6 +49,11 @@ bool McheckSettings::wants(McheckKind kind) const {
     }
 }
 
+double McheckSettings::stepAlong() const {
+    constexpr int kInSpans = 2;
+    return tolerances.checkpointStepType == kInSpans ? 0 : tolerances.arcStepSize;
+}
+
 namespace {
 
 struct Switch {
@@ -89,6 +94,10 @@ constexpr double kRounding = 1e-6;
 void readLimit(const char* option, double& value, double unit = 1) {
     double read = 0;
     if (tuiGetDouble(nullptr, option, &read) && std::isfinite(read)) value = (read + kRounding) * unit;
+}
+void readCount(const char* option, int& value) {
+    int read = 0;
+    if (tuiGetInteger(nullptr, option, &read) && read >= 0) value = read;
 }
 
 }  // namespace
@@ -137,6 +146,9 @@ McheckSettings mcheckReadOptions() {
     tolerances.topologicalG2 =
         HUGE_VAL;  // a plane that runs on into a fillet has the largest leap that there is
     readLimit("mcheck_fTopCG2Tol", tolerances.topologicalG2);
+    readCount("mo_tol_checkpoints", tolerances.checkpoints);
+    readCount("checker.steptype", tolerances.checkpointStepType);
+    tuiGetDouble(nullptr, "checker.arc_stepsize", &tolerances.arcStepSize);
 
     settings.presetName = tuiStringOption("mo_vendor_default");
     settings.runsAs = tuiStringOption("mcheck_sToleranceSetName");

@@ -62,6 +62,8 @@ struct McheckSettings {
     int inflections = 0;                   ///< of a curve
     std::optional<int> inflectionsInSpan;  ///< asked for only where it is set
     MO_tolerance_record tolerances = MO_get_construction_tolerances();
+    /// How far apart the places on joints and knots are that it looks at. 0: each span has its checkpoints instead.
+    double stepAlong() const;
 
     std::string presetName;
     std::string

@@ -123,6 +123,7 @@ McheckAnswer innerKinks(const McheckShape& shape, Regions regions, const McheckS
     }
     MS_BreakLimits limits;
     limits.gap = tolerances.maxContinuityGap, limits.normals = tolerances.continuityAngle;
+    limits.inSpan = tolerances.checkpoints, limits.step = settings.stepAlong();
     MultiKnots breaks;
     const auto add = [](std::vector<double>& all, const std::vector<double>& more) {
         for (const double knot : more)

@@ -67,8 +67,17 @@ bool isShownItself(const Dag_node* node, bool isWhole) {
     return isWhole || !DAG_get_templated(node);
 }
 
-bool isNodePickable(const Dag_node* node, bool isWhole) {
-    return DU_is_selectable(node) && !LY_node_layer_unpickable(node) && isShownItself(node, isWhole);
+/// No layer keeps back what is picked already.
+bool isInReach(const Dag_node* node, bool isPicked) {
+    if (!isPicked) return DU_is_selectable(node) && !LY_node_layer_unpickable(node);
+    for (const Dag_node* each = node; each; each = DAG_get_parent(each))
+        if (DAG_get_disp_invisible(each)) return false;
+    return true;
+}
+
+bool isPickedAlready(int32_t kind, const void* object, const Dag_node* parent) {
+    const Dag_node* const node = nodeOf(kind, object, parent);
+    return PK_is_picked(ITEM_NODE, node, DAG_get_parent(node)) || PK_is_picked(kind, object, parent);
 }
 
 constexpr int kUsualTolerance = 4;
@@ -86,12 +95,16 @@ bool PK_is_selected(int32_t kind, const void* object, const Dag_node* parent, in
 
 bool PK_item_is_pickable(int32_t kind, const void* object, const Dag_node* parent) {
     if (!object) return false;
+    const bool isPicked = isPickedAlready(kind, object, parent);
+    const auto isPickable = [=](const Dag_node* node) {
+        return isInReach(node, isPicked) && isShownItself(node, kind == ITEM_NODE);
+    };
     if (kind == ITEM_CAMERA) {
         const auto* camera = static_cast<const AR_camera_info*>(object);
         return std::ranges::all_of(std::array{camera->eyeNode, camera->viewNode, camera->upNode},
-                                   [](const Dag_node* node) { return !node || isNodePickable(node, false); });
+                                   [&](const Dag_node* node) { return !node || isPickable(node); });
     }
-    return isNodePickable(nodeOf(kind, object, parent), kind == ITEM_NODE);
+    return isPickable(nodeOf(kind, object, parent));
 }
 
 int PK_pick_node_components(Dag_node* node, bool clusters) {

@@ -13,7 +13,7 @@ enum PickReach : int {
 /// On the list of the mode.
 bool PK_is_selected(int32_t kind, const void* object, const Dag_node* parent, int reach);
 
-/// The user can see it and get hold of it.
+/// The user can see it and get hold of it. What is picked may be picked again, also when its layer has been locked or hidden since.
 bool PK_item_is_pickable(int32_t kind, const void* object, const Dag_node* parent);
 
 /// Picks the control vertices of all curves and surfaces from the node down; with `clusters`, also those that clusters there hold.

@@ -47,14 +47,13 @@ void fields(Io& io, AR_SpotLight& s) {
        Slider(-10, 10));
     io("bit_field", s.displayBits);
 
-    io("resolution", s.resolution, Code(122), Label("Resolution"), Section("Shadow Casting"), Typed(2, 4096),
-       Slider(8, 1024));
-    io("edge_quality", s.edgeQuality, Code(123), Label("Edge quality"), Typed(1, 10), Slider(1, 5));
-    io("fog_samples", s.fogSamples, Code(124), Label("Fog samples"), Typed(4, 4096), Slider(4, 1024));
-    io("depth_out", s.useDepthMap, Code(125), Label("Use Depth Map"));
-    io("min_depth", s.minDepth, Code(126), Label("Min Depth"), Section("Self Shadow Correction"), Typed(0),
-       Slider(0, 10));
-    io("blend_offset", s.blendOffset, Code(127), Label("Blend Offset"), Typed(0), Slider(0, 10));
+    // Their parameters are rows of the light, which knows whether it casts shadows.
+    io("resolution", s.resolution);
+    io("edge_quality", s.edgeQuality);
+    io("fog_samples", s.fogSamples);
+    io("depth_out", s.useDepthMap);
+    io("min_depth", s.minDepth);
+    io("blend_offset", s.blendOffset);
     io("resoffset", s.shadowOffset);
 }
 
@@ -338,6 +337,19 @@ void fields(Io& io, AR_LightLook& l) {
     io("short_side", l.shortSide);
     io("other_end", l.otherEnd);
     io("spot", l.spot, OnlyIf(isSpot));
+    const OnlyIf ofSpot(isSpot);
+    const ShownIf casts(l.shadows);
+    io("resolution", l.spot.resolution, Code(122), Label("Resolution"), Section("Shadow Casting"), ofSpot,
+       casts, Typed(2, 4096), Slider(8, 1024), SecondRow);
+    io("edge_quality", l.spot.edgeQuality, Code(123), Label("Edge quality"), ofSpot, casts, Typed(1, 10),
+       Slider(1, 5), SecondRow);
+    io("fog_samples", l.spot.fogSamples, Code(124), Label("Fog samples"), ofSpot, casts, Typed(4, 4096),
+       Slider(4, 1024), SecondRow);
+    io("depth_out", l.spot.useDepthMap, Code(125), Label("Use Depth Map"), ofSpot, casts, SecondRow);
+    io("min_depth", l.spot.minDepth, Code(126), Label("Min Depth"), Section("Self Shadow Correction"), ofSpot,
+       casts, Typed(0), Slider(0, 10), SecondRow);
+    io("blend_offset", l.spot.blendOffset, Code(127), Label("Blend Offset"), ofSpot, casts, Typed(0),
+       Slider(0, 10), SecondRow);
     io("volume", l.volume, OnlyIf(isVolume));
 }
 

@@ -35,7 +35,7 @@ enum class AR_FrameRange : int32_t { Timeline = 1, MinMax = 2, Own = 3 };
 enum class AR_RenderFields : int32_t { Off, Both, First, Second };
 
 struct AR_RenderOptions {
-    bool source = false;
+    bool source = false;  ///< only what is picked
     bool textures = true;
     int32_t quality = 0;  ///< which of the three is in use
     std::array<AR_RenderQuality, 3> qualities{

@@ -340,6 +340,58 @@ TEST_F(ModelCheck, FindsSlitsRoundTubes) {
         }
 }
 
+/// One row of vertices for each x, joined by straight lines. A row leaves the plane by up to its height, but not at 5 even places
+/// between its ends.
+zq_surface* hiddenWave(const std::vector<std::pair<double, double>>& rows) {
+    constexpr int kDegree = 7;
+    constexpr double kHighest = 3.42e-4;
+    std::vector<double> powers{1};  // of the product that is 0 at all seven
+    for (int k = 0; k < kDegree; ++k) {
+        powers.push_back(0);
+        for (size_t i = powers.size() - 1; i > 0; --i) powers[i] = powers[i - 1] - k / 6. * powers[i];
+        powers[0] *= -k / 6.;
+    }
+    const auto choose = [](int n, int k) {
+        return std::tgamma(n + 1) / std::tgamma(k + 1) / std::tgamma(n - k + 1);
+    };
+    const int spans = static_cast<int>(rows.size()) - 1;
+    zq_surface* surface = zq_bld_srf(3, 1, kDegree, spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    for (int i = 0; i <= spans; ++i) surface->u.knots[i] = i;
+    std::fill(surface->v.knots.begin() + kDegree, surface->v.knots.end(), 1);
+    for (int i = 0; i <= spans; ++i)
+        for (int j = 0; j <= kDegree; ++j) {
+            double height = 0;
+            for (int k = 0; k <= j; ++k) height += choose(j, k) / choose(kDegree, k) * powers[k];
+            const double cv[] = {rows[i].first, 5. * j / kDegree, height * rows[i].second / kHighest};
+            std::copy_n(cv, 3, surface->cv(i, j));
+        }
+    return surface;
+}
+
+TEST_F(ModelCheck, LooksWhereTheUserSays) {
+    McheckSettings many = everything(), bySteps = everything();
+    many.tolerances.checkpoints = 50;
+    bySteps.tolerances.checkpointStepType = 1, bySteps.tolerances.arcStepSize = 0.1;
+    for (const bool isKink : {false, true})
+        for (const Placement& placement : kPlacements) {
+            SCOPED_TRACE(std::string(placement.name) + (isKink ? " kink" : " gap"));
+            begin(placement);
+            if (isKink) {
+                add(DAG_new_surface_node(sized(hiddenWave({{0, 0}, {5, 0}, {10, 0.065}})), "a"));
+            } else {
+                add(DAG_new_surface_node(sized(hiddenWave({{0, 0}, {5, 0}})), "a"));
+                add(DAG_new_surface_node(sized(hiddenWave({{5, 0.015}, {10, 0}})), "b"));
+            }
+            for (McheckSettings settings : {everything(), many, bySteps}) {
+                settings.kinds.reset(), settings.want(isKink ? McheckKind::InnerKinks : McheckKind::G0, true);
+                const Found all = isKink ? Found{{"Int Tan Discont", "a"}} : Found{{"G0", "a b"}};
+                const bool isFine = settings.tolerances != everything().tolerances;
+                EXPECT_EQ(faults(settings), isFine ? all : Found());
+            }
+            end();
+        }
+}
+
 TEST_F(ModelCheck, FindsTheFaceThatShowsItsOtherSide) {
     for (const Placement& placement : kPlacements) {
         begin(placement);

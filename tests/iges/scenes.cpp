@@ -9,6 +9,7 @@
 
 #include "../nurbs/bodies.h"
 #include "../scene/shapes.h"
+#include "animation/constraints/constraints.h"
 #include "fixture.h"
 #include "geometry/meshes/meshes.h"
 #include "nurbs/curves/conics.h"
@@ -172,6 +173,8 @@ TEST_F(Scenes, WhatIsPickedIsWrittenAlone) {
     const ReadFile file = stored(StoreScope::Active);
     ASSERT_EQ(file.entities(128).size(), 1);
     EXPECT_EQ(file.entities(128)[0].label, "one");
+    CN_make_constraint(CN_Kind::Point, one, add(plate("goal")));
+    EXPECT_EQ(stored(StoreScope::Active).entities(128).size(), 2) << "with what it needs";
     PK_clear_picks();
 }
 

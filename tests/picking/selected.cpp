@@ -9,6 +9,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
@@ -72,6 +73,18 @@ TEST_F(Selected, OnlyWhatUsersCanGetHoldOf) {
     DAG_set_disp_bounding_box(group, true);
     EXPECT_EQ(curveAndVertex(), std::pair(false, false));
     DAG_set_disp_bounding_box(group, false);
+    const int layer = LY_create(false);
+    curve->layer = layer;
+    for (const auto keepBack : {LY_make_unpickable_of, LY_hide_of}) {
+        keepBack(layer);
+        EXPECT_EQ(curveAndVertex(), std::pair(false, false));
+        PK_pick_item(ITEM_CURVE_CV, cv, curve);
+        EXPECT_EQ(curveAndVertex(), std::pair(false, true)) << "what is picked may be picked again";
+        PK_pick_item(ITEM_NODE, curve, group);
+        EXPECT_EQ(curveAndVertex(), std::pair(true, true));
+        PK_clear_picks();
+    }
+    PK_pick_item(ITEM_NODE, curve, group);
     DAG_set_disp_invisible(group, true);
     EXPECT_EQ(curveAndVertex(), std::pair(false, false));
 }

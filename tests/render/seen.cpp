@@ -11,9 +11,11 @@
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/curves/conics.h"
+#include "picking/pick_lists.h"
 #include "render/meshes/bodies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -21,6 +23,7 @@
 #include "scene/viewing/aim.h"
 #include "scene/viewing/cameras.h"
 #include "shading/render_info.h"
+#include "shading/render_options.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
 
@@ -252,6 +255,15 @@ TEST_F(Bodies, AreAllThatIsShownOnce) {
     EXPECT_EQ(found,
               (std::multiset<std::string>{"0/0", "0/0", "12/0", "3/0", "6/0 one side", "6/1 one side"}));
     EXPECT_EQ(meshes.size(), 5u) << "instances share theirs";
+
+    Render_opt.source = true;
+    EXPECT_TRUE(AR_bodies().all.empty());
+    PK_pick_item(ITEM_NODE, polyset, polyset->parent);
+    EXPECT_EQ(AR_bodies().all.size(), 2u);
+    PK_pick_item(ITEM_NODE, again, again->parent);
+    EXPECT_EQ(AR_bodies().all.size(), 3u) << "one appearance of two";
+    PK_clear_picks();
+    Render_opt.source = false;
 
     put(polyset, 8);
     AR_note_motion(bodies.all);

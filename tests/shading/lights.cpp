@@ -167,6 +167,12 @@ TEST_F(Lights, ShowWhatMattersForTheirKind) {
     EXPECT_FALSE(of(AR_LightType::Directional).contains("Fog"));
     EXPECT_FALSE(of(AR_LightType::Ambient).contains("Glow"));
     EXPECT_FALSE(of(AR_LightType::Area).contains("Light Radius"));
+    AR_LightInfo* spot = make_light(AR_LightType::Spot, 0, 0, 0);
+    for (const bool casts : {false, true}) {
+        spot->look->shadows = casts;
+        EXPECT_EQ(shown(spot).contains("Fog samples") && shown(spot).contains("Blend Offset"), casts);
+        EXPECT_TRUE(Ir_find_parameter(spot->look->entry, 124)) << "programs reach it all the same";
+    }
     AR_LightInfo* volume = make_light(AR_LightType::Volume, 0, 0, 0);
     volume->look->volume.shape = 4;
     EXPECT_TRUE(shown(volume).contains("Torus Radius"));

@@ -9,6 +9,27 @@
 
 namespace {
 
+/// Fields of lights with successive codes that users switch together: two or three.
+struct LightGroup {
+    int first, count;
+    const char* name;
+};
+constexpr LightGroup kLightGroups[] = {{10, 3, "Glow/Halo/Fog Type"},    {13, 3, "Glow/Halo/Fog Intensity"},
+                                       {16, 3, "Glow/Halo/Fog Spread"},  {19, 2, "Glow/Fog 2D Noise"},
+                                       {21, 2, "Glow/Fog Radial Noise"}, {23, 2, "Glow/Fog Star Level"},
+                                       {25, 2, "Glow/Fog Opacity"},      {30, 2, "Noise Scale UV"},
+                                       {32, 2, "Noise Uoffset UV"},      {110, 3, "Warp Intens/Step/Sample"}};
+
+AI_Field inItsGroup(AI_Field field) {
+    for (const auto& [first, count, name] : kLightGroups) {
+        const int at = field.id - first;
+        if (at < 0 || at >= count) continue;
+        if (at == 0) field.label = name;
+        field.place = static_cast<uint8_t>(at + (count == 2 ? 1 : 3));
+    }
+    return field;
+}
+
 /// How the fields of a kind are made from parameters.
 struct Naming {
     bool ofLights;
@@ -30,7 +51,8 @@ std::vector<AI_Field> fieldsOf(const Naming& naming) {
         const char* name = parameter.animatedAs ? parameter.animatedAs
                            : naming.ofLights    ? about.label
                                                 : about.name;
-        if (numbers == 1) fields.push_back({about.code, name, "", AI_Type::Float});
+        const AI_Field alone = {about.code, name, "", AI_Type::Float};
+        if (numbers == 1) fields.push_back(naming.ofLights ? inItsGroup(alone) : alone);
         for (int i = 0; numbers > 1 && i < numbers; ++i)
             fields.push_back({about.code + i, keep(std::string(name) + naming.colours[i]),
                               i ? "" : keep(std::string(name) + naming.triple), AI_Type::Float,

@@ -359,10 +359,17 @@ VoCurve* VoCurveExt::forceCreate(int degree, curveFormType form, const double kn
 
 namespace {
 
-/// The nearest curve of the same degree, without weights. Spans that are further off than the tolerance are halved, so many times.
+/// The nearest curve of the same degree, without weights, that starts and ends in the same directions. Spans that are further off than the
+/// tolerance are halved, so many times.
 ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int count, bool& isNear) {
     constexpr int kMostSpans = 10000;
+    const bool hasEnds = spline.form != ZQ_FORM_PERIODIC;
+    double place[5], tangents[2][5];
+    for (const int end : {0, 1})
+        if (zq_eval_bs_1(end ? spline.end() : spline.start(), &spline, place, tangents[end]) != 0)
+            return nullptr;
     ZqOwned<zq_spline> made(zq_bs_copy(&spline));
+    if (hasEnds) zq_bs_mek(made.get());
     for (int fits = 0;; ++fits) {
         const std::vector<double> knots = made->knots;
         const int samples = 2 * made->degree + 1;
@@ -379,9 +386,18 @@ ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int
             if (zq_eval_bs_0(places[i], &spline, points[i].data()) != 0) return nullptr;
             wanted.push_back(points[i].data());
         }
-        const bool hasEnds = spline.form != ZQ_FORM_PERIODIC;
-        const ZqHeldEnds ends{.startPoint = hasEnds ? wanted.front() : nullptr,
-                              .endPoint = hasEnds ? wanted.back() : nullptr};
+        ZqHeldEnds ends;
+        if (hasEnds) ends.startPoint = wanted.front(), ends.endPoint = wanted.back();
+        double held[2][5];
+        if (hasEnds && made->degree > 1) {
+            // Between the ends of a single parabola there is one vertex, where both tangents meet.
+            const auto weight = [&](int i) { return made->cvCount() == 3 ? made->weightOf(made->cv(i)) : 1; };
+            for (int c = 0; c < spline.dim; ++c) {
+                held[0][c] = tangents[0][c] * weight(0) / weight(1);
+                held[1][c] = tangents[1][c] * weight(2) / weight(1);
+            }
+            ends.startDerivative = held[0], ends.endDerivative = held[1];
+        }
         if (zq_bs_lsq_fit_1(made.get(), int(places.size()), wanted.data(), places.data(), ends) != 0)
             return nullptr;
 

@@ -303,18 +303,11 @@ VoStatusCode VoSurfaceExtFriend::rebuildNonRational(zq_surface* surface, int uDe
     return refreshed(surface, status == 0);
 }
 
-VoStatusCode VoSurfaceExtFriend::convertToUniformNonRational(zq_surface* surface, int uDegree, int vDegree,
-                                                             int uSpans, int vSpans, int directions) {
-    if (!surface) return kFailure;
-    if (!areDirections(directions)) return kInvalidArgument;
-    zq_surface* rebuilt =
-        uniformParameterizationRebuild(surface, uSpans, vSpans, uDegree, vDegree, directions);
-    return rebuilt && zq_srf_transfer(&rebuilt, surface) == 0 ? refreshed(surface, true) : kFailure;
-}
+namespace {
 
-zq_surface* VoSurfaceExtFriend::uniformParameterizationRebuild(const zq_surface* surface, int uSpans,
-                                                               int vSpans, int uDegree, int vDegree,
-                                                               int directions) {
+/// In the same range.
+zq_surface* onEvenSpans(const zq_surface* surface, int uSpans, int vSpans, int uDegree, int vDegree,
+                        int directions) {
     constexpr double kMostSpans = 1e6;  // no memory holds more, and nobody waits for them
     if (!surface || !areDirections(directions) ||
         std::max(uSpans, 1) * double(std::max(vSpans, 1)) > kMostSpans)
@@ -326,6 +319,25 @@ zq_surface* VoSurfaceExtFriend::uniformParameterizationRebuild(const zq_surface*
         return {degree, spans < 1 ? std::max(d.spans + d.degree - degree, 1) : spans};
     };
     return nurbs::rebuilt(*surface, evenly(false, uDegree, uSpans), evenly(true, vDegree, vSpans));
+}
+
+}  // namespace
+
+VoStatusCode VoSurfaceExtFriend::convertToUniformNonRational(zq_surface* surface, int uDegree, int vDegree,
+                                                             int uSpans, int vSpans, int directions) {
+    if (!surface) return kFailure;
+    if (!areDirections(directions)) return kInvalidArgument;
+    zq_surface* rebuilt = onEvenSpans(surface, uSpans, vSpans, uDegree, vDegree, directions);
+    return rebuilt && zq_srf_transfer(&rebuilt, surface) == 0 ? refreshed(surface, true) : kFailure;
+}
+
+zq_surface* VoSurfaceExtFriend::uniformParameterizationRebuild(const zq_surface* surface, int uSpans,
+                                                               int vSpans, int uDegree, int vDegree,
+                                                               int directions) {
+    zq_surface* made = onEvenSpans(surface, uSpans, vSpans, uDegree, vDegree, directions);
+    if (made && names(directions, false)) zq_srf_chv_lnu(made, 0, made->u.spans);
+    if (made && names(directions, true)) zq_srf_chv_lnv(made, 0, made->v.spans);
+    return made;
 }
 
 // ---- Parameters

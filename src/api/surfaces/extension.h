@@ -83,8 +83,8 @@ class VoSurfaceExtFriend {
                                            int uSpans, int vSpans, int directions = 3);
     static VoStatusCode convertToUniformNonRational(zq_surface* surface, int uDegree, int vDegree, int uSpans,
                                                     int vSpans, int directions);
-    /// The same as a new surface. Degrees below 1 mean its own, and spans below 1 as many as keep the number of control
-    /// vertices.
+    /// The same as a new surface, whose parameters count the spans. Degrees below 1 mean its own, and spans below 1 as many as keep
+    /// the number of control vertices.
     static zq_surface* uniformParameterizationRebuild(const zq_surface* surface, int uSpans, int vSpans,
                                                       int uDegree, int vDegree, int directions);
 

@@ -53,7 +53,9 @@ zq_shell* Ext::getShellPtr(const VoShell* shell) {
     return VoFriend::getShellPtr(shell);
 }
 VoZQExt::VoZQShell* Ext::getVoZQShellPtr(const VoShell* shell) {
-    return api::wrap(getShellPtr(shell));
+    zq_shell* const own = getShellPtr(shell);
+    if (own) ZQI_updateNull3dBoundaries(own->first);  // its edges count as far as they are drawn in space
+    return api::wrap(own);
 }
 
 // ---- What a shell is like

@@ -57,7 +57,9 @@ VoZQExt::VoZQSurface* Ext::getVoZQSurfacePtr(const VoSurface* surface) {
     return api::wrap(getSurfacePtr(surface));
 }
 VoZQExt::VoFace* Ext::getVoZQFacePtr(const VoSurface* surface) {
-    return api::wrap(getFacePtr(surface));
+    zq_face* const faces = getFacePtr(surface);
+    ZQI_updateNull3dBoundaries(faces);  // its edges count as far as they are drawn in space
+    return api::wrap(faces);
 }
 
 VoSurfaceNode* Ext::createSurfaceNode(zq_surface* surface, const char* name) {

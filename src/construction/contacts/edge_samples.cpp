@@ -7,12 +7,14 @@
 #include <numeric>
 
 #include "application/tolerances.h"
+#include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/chains/continuity.h"
+#include "shapes/curves/samples.h"
 #include "shapes/reading/curvature.h"
 
 using qxLinear::Point;
@@ -91,11 +93,24 @@ std::vector<double> EdgeSampler::places(int inSpan) const {
                                   std::lerp(knots[i], knots[i + 1], (k + 1) / double{kSteps}), ends);
         tidy(ends);
     }
+    constexpr int kMostInSpan = 10000;  // more tell nothing new, and nobody waits for them
+    inSpan = std::min(inSpan, kMostInSpan);
     std::vector<double> places;
     for (size_t i = 0; i + 1 < ends.size(); ++i)
         for (int k = 0; k <= inSpan; ++k)
             places.push_back(std::lerp(ends[i], ends[i + 1], k / (inSpan + 1.0)));
     places.push_back(ends.back());
+    return places;
+}
+
+std::vector<double> EdgeSampler::placesInSteps(double step) const {
+    const ZqOwned<zq_curve> curve(zq_crv_bs(zq_copy(m_contact.xyzCurve(true))));
+    std::vector<double> places;
+    for (const bool fromEnd : {false, true}) {
+        const zq_cpl points = MC_cpl_sample_crv_by_length(curve.get(), step, {}, fromEnd);
+        for (int i = 0; i < points.count(); ++i) places.push_back(points.point(i)[3]);
+    }
+    tidy(places);
     return places;
 }
 

@@ -32,6 +32,8 @@ class EdgeSampler {
     double end() const;
     /// So many within every span of the curve and of the surface under it, and those where spans meet.
     std::vector<double> places(int inSpan) const;
+    /// At equal lengths from the start, and from the end.
+    std::vector<double> placesInSteps(double step) const;
     MS_EdgeSample at(double t) const;
     /// The place next to a point. Beyond an end it goes on by the curve's speed there, so that it never stands still.
     double nearest(const qxLinear::Point& point, double* distance = nullptr) const;

@@ -118,8 +118,10 @@ bool isBeyondEnd(const Side& own, const Point& place, const Side& other, double 
 
 /// Seen from the places of one side.
 template <class Use>
-void lookAcross(const Side& own, const Side& other, int inSpan, Use use) {
-    for (const double t : own.sampler().places(inSpan)) {
+void lookAcross(const Side& own, const Side& other, const MS_CheckSettings& settings, Use use) {
+    const EdgeSampler& sampler = own.sampler();
+    for (const double t :
+         settings.step > 0 ? sampler.placesInSteps(settings.step) : sampler.places(settings.inSpan)) {
         const MS_EdgeSample place = own.at(t);
         const double facing = other.sampler().nearest(place.point);
         if (!isBeyondEnd(own, place.point, other, facing)) use(place, other.at(facing));
@@ -155,10 +157,10 @@ std::vector<MS_CheckResult> MS_check_joint(const MoContact& first, const MoConta
         if (!contact->isOnSurface() || !contact->xyzCurve(true)) return {};
     const Side a(first), b(second);
     std::vector<MS_CheckResult> results;
-    lookAcross(a, b, settings.inSpan, [&](const MS_EdgeSample& p, const MS_EdgeSample& q) {
+    lookAcross(a, b, settings, [&](const MS_EdgeSample& p, const MS_EdgeSample& q) {
         results.push_back(measure(a, p, b, q, settings));
     });
-    lookAcross(b, a, settings.inSpan, [&](const MS_EdgeSample& q, const MS_EdgeSample& p) {
+    lookAcross(b, a, settings, [&](const MS_EdgeSample& q, const MS_EdgeSample& p) {
         results.push_back(measure(a, p, b, q, settings));
     });
     const auto place = [](const MS_CheckResult& result) { return result.first.t; };

@@ -17,7 +17,8 @@ struct MS_CheckResult {
 
 struct MS_CheckSettings {
     bool angles = true, curvatures = true;
-    int inSpan = 5;  ///< how many places within each span, on either side
+    int inSpan = 5;   ///< how many places within each span, on either side
+    double step = 0;  ///< or places at this distance from each other, when it is more than 0
 };
 
 /// In the order in which they lie along the first contact. Where one boundary goes on beyond the end of the other there are

@@ -5,6 +5,7 @@
 
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
+#include "files/native/order.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
@@ -55,8 +56,8 @@ Placement placementOf(const Dag_node* node, const qxLinear::AffineMatrix& toWorl
 }  // namespace
 
 SceneWalk::SceneWalk(const Options& options, bool activeOnly) : m_options(options), m_isWhole(!activeOnly) {
-    for (const Dag_node* node : PK_active_nodes()) m_picked.push_back(node);
-    std::ranges::sort(m_picked);
+    if (activeOnly) m_active = hpfFindActiveBranches(*VO_getUniverse());
+    std::ranges::sort(m_active);
     if (options.levelsFromSets)
         for (const Set* set = ST_firstSet(); set; set = ST_nextSet(set))
             if (const int level = levelIn(set->name)) m_levelSets.emplace_back(set, level);
@@ -104,7 +105,7 @@ void SceneWalk::addNodes(bool activeOnly) {
 
 void SceneWalk::visit(const Dag_node* node, Surroundings here) {
     here.toWorld = MO_local_affine(node) * here.toWorld;
-    here.isActive |= std::ranges::binary_search(m_picked, node);
+    here.isActive |= std::ranges::binary_search(m_active, node);
     here.isHidden |= DAG_get_disp_invisible(node) || !LY_layer_effectively_visible_of(DAG_get_layer_id(node));
     for (size_t i = 0; i < m_levelSets.size(); ++i)
         if (ST_itemInSet(m_levelSets[i].first, ST_NODE, const_cast<Dag_node*>(node), node->parent))
@@ -120,16 +121,16 @@ void SceneWalk::visit(const Dag_node* node, Surroundings here) {
 bool SceneWalk::isFirstWanted(const Dag_node* group, bool isWanted) const {
     if (!group->prevInstance) return true;
     if (m_isWhole || !isWanted) return false;
-    const auto isPicked = [&](const Dag_node* node) { return std::ranges::binary_search(m_picked, node); };
+    const auto isActive = [&](const Dag_node* node) { return std::ranges::binary_search(m_active, node); };
     for (const Dag_node* each = group->prevInstance; each; each = each->prevInstance)
         for (const Dag_node* around = each; around; around = around->parent)
-            if (isPicked(around)) return false;
+            if (isActive(around)) return false;
     const auto liesBelow = [&](const Dag_node* node) {
         const Dag_node* first = DAG_get_first_instance(const_cast<Dag_node*>(group));
         while (node && node != first) node = node->parent;
         return node != nullptr;
     };
-    return std::ranges::none_of(m_picked, [&](const Dag_node* node) { return liesBelow(node->parent); });
+    return std::ranges::none_of(m_active, [&](const Dag_node* node) { return liesBelow(node->parent); });
 }
 
 void SceneWalk::enter(const Dag_node* group, Surroundings here) {

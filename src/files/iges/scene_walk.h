@@ -65,8 +65,8 @@ class SceneWalk {
     const EntityList& levelEntity(const std::vector<int>& levels);
 
     const Options& m_options;
-    const bool m_isWhole;                                 ///< not what is picked alone
-    std::vector<const Dag_node*> m_picked;                ///< sorted
+    const bool m_isWhole;                   ///< not the active objects alone
+    std::vector<const Dag_node*> m_active;  ///< tops of the branches that are written then, sorted
     std::vector<std::pair<const Set*, int>> m_levelSets;  ///< with their levels
     std::vector<std::unique_ptr<EntityList>> m_lists;
     std::vector<NodeJob> m_jobs;

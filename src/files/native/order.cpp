@@ -1,8 +1,11 @@
 #include "files/native/order.h"
 
 #include "base/os/system.h"
+#include "files/native/interfaces.h"
+#include "files/native/model/active.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
+#include "packets/streams.h"
 #include "universe/universe.h"
 
 namespace {
@@ -51,4 +54,15 @@ void writeUniverse(hpfWriteInterface& out, VO_Universe& universe) {
     const bool publishing = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
     for (const hpfStoreRow& row : hpfStoreRows)
         if (isWritten(row.step, out, publishing)) row.write(out, universe);
+}
+
+std::vector<const Dag_node*> hpfFindActiveBranches(VO_Universe& universe) {
+    ioBufferedStreamOutput nowhere;
+    ioWriteContext context(nowhere, nullptr);
+    hearthPacketFile file;
+    hpfWriteInterface out(context, file, {.activeOnly = true});
+    for (const hpfStoreRow& row : hpfStoreRows)
+        if (row.step == hpfStep::ActiveObjects) row.write(out, universe);
+    const auto& tops = out.with<hpfActiveBranches>().tops;
+    return {tops.begin(), tops.end()};
 }

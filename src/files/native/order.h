@@ -3,10 +3,12 @@
 #pragma once
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "base/question.h"
 
 class hpfWriteInterface;
+struct Dag_node;
 struct VO_Universe;
 
 enum class hpfStep : uint8_t {
@@ -54,3 +56,6 @@ extern const std::span<const hpfStoreRow> hpfStoreRows;
 
 /// The packets of a scene, between the start and the end of the file.
 void writeUniverse(hpfWriteInterface& out, VO_Universe& universe);
+
+/// The tops of the branches that a store of the active objects takes along: what is picked, and what that needs. Nothing is written.
+std::vector<const Dag_node*> hpfFindActiveBranches(VO_Universe& universe);

@@ -18,6 +18,7 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/trim_records.h"
+#include "geometry/trims/up_to_date.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
@@ -263,7 +264,9 @@ bool MO_reparam_surface_node(Dag_node* node, bool inU, double a, double b) {
     std::array<double, 4> after = before;
     after[inU ? 0 : 1] = a, after[inU ? 2 : 3] = b;
     runCommand<ParametersCommand>(node, [=](Dag_node* each, bool back) {
+        const std::vector<bool> areCut = MO_trim_stages_as_cut(each);
         setRange(DAG_get_spline_surface(each), back ? before : after);
+        MO_let_trims_stay_cut(each, areCut);
     });
     if (!DAG_is_deleted(node)) MO_cmd_follow_range(node, before);
     return true;

@@ -29,6 +29,12 @@ std::vector<uint64_t> MO_trim_courses_by_stage(const Dag_node* surface, size_t s
 /// The same for one more stage, along these curves in the order of the surface's.
 uint64_t MO_trim_courses_with(std::span<const MO_Curve_on_Surface* const> curves, uint64_t before);
 
+/// Which stages were cut along their curves as these run now, from the first one on.
+std::vector<bool> MO_trim_stages_as_cut(const Dag_node* surface);
+/// These still are: the surface has another range of parameters, and all that lies on it has come along. So nothing is cut again, and
+/// programs keep their regions. Call it after `MO_trims_get_new_parameters`.
+void MO_let_trims_stay_cut(Dag_node* surface, const std::vector<bool>& stages);
+
 // ---- What they were picked among
 
 /// What was picked lies beside curves that run as they did by then. Another one may have come to run where one of them did, and enclose what

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "geometry/meshes/branch_polygons.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polygon.h"
 #include "meshes/polyset.h"
+#include "picking/pick_lists.h"
 #include "render/meshes/relief.h"
 #include "render/meshes/seen.h"
 #include "scene/look/render_info.h"
@@ -99,11 +101,23 @@ bool showsBothSides(Dag_node* node, int part) {
     return !info || info->facesEye;
 }
 
+/// Leaves those of picked nodes, and of what lies in picked groups.
+void keepPicked(std::vector<DagNodeInstance>& appearances) {
+    const std::vector<Dag_node*> nodes = PK_active_whole_nodes();
+    const std::unordered_set<const Dag_node*> picked(nodes.begin(), nodes.end());
+    std::erase_if(appearances, [&](const DagNodeInstance& each) {
+        DagNodeInstance at = each;
+        while (at.isValid() && !picked.contains(at.node())) at = at.parent();
+        return !at.isValid();
+    });
+}
+
 }  // namespace
 
 AR_Bodies AR_bodies(Dag_node* top) {
     AR_Bodies bodies;
-    const std::vector<DagNodeInstance> appearances = MO_shown_appearances(top, isRendered);
+    std::vector<DagNodeInstance> appearances = MO_shown_appearances(top, isRendered);
+    if (Render_opt.source) keepPicked(appearances);
     // Instances share what they show, unless it goes by their places in the world.
     const auto keyOf = [](const DagNodeInstance& each) -> const void* {
         const bool isOwn = !hasPolygons(each.node()) && Render_opt.textures && AR_Relief::isOn(each.node());

@@ -32,8 +32,8 @@ struct AR_Bodies {
     std::vector<Dag_node*> failed;  ///< surfaces that no triangles could be made of
 };
 
-/// Of what is visible below a node, or in the current scene for null: surfaces as finely as the renderer is told to divide them, moved
-/// by maps of heights and by lights; polygons as they are.
+/// Of what is visible below a node, or in the current scene for null, or of what is picked there when the options say so: surfaces as
+/// finely as the renderer is told to divide them, moved by maps of heights and by lights; polygons as they are.
 AR_Bodies AR_bodies(Dag_node* top = nullptr);
 
 /// Where the bodies stand now is where they are when the picture's time ends. Call it with the scene at that frame. Their nodes have

@@ -204,6 +204,30 @@ TEST_F(CurveExtension, RingsLoseTheirWeightsAlone) {
     }
 }
 
+/// However rough they are.
+TEST_F(CurveExtension, CurvesWithoutWeightsKeepTheirEndTangents) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
+    for (const double sweep : {1.5, 2 * M_PI})
+        for (const bool isCubic : {false, true})
+            for (const int count : {0, 10}) {
+                SCOPED_TRACE(testing::Message() << sweep << ' ' << isCubic << ' ' << count);
+                VoCurve arc;
+                ASSERT_EQ(arc.createArc(centre, up, x, 20, 0, sweep, 3, isCubic), kSuccess);
+                int result;
+                const zq_spline* made =
+                    Ext::getSplinePtr(keep(Ext::rationalToNonRational(&arc, 1, count, &result)));
+                ASSERT_TRUE(made);
+                for (const double t : {made->start(), made->end()}) {
+                    double place[4], along[4];
+                    ASSERT_EQ(zq_eval_bs_1(t, made, place, along), 0);
+                    const double way = t == made->start() ? 0 : sweep;
+                    EXPECT_NEAR(std::remainder(std::atan2(along[1], along[0]) - way, 2 * M_PI), M_PI / 2,
+                                1e-9);
+                }
+                arc.deleteObject();
+            }
+}
+
 /// Between the places where the fit was asked for, too.
 TEST_F(CurveExtension, SpansWithoutWeightsKeepTheTolerance) {
     double cvs[8][4];

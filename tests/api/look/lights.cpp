@@ -149,6 +149,21 @@ TEST_F(ApiLights, KeepEachParameterInItsRange) {
     }
 }
 
+TEST_F(ApiLights, AnswerForGroupsOfFields) {
+    const auto light = newLight<VoSpotLight>();
+    for (const char* group :
+         {"Color RGB", "Shadow Color RGB", "Warp Intens/Step/Sample", "Glow/Halo/Fog Type", "Glow Color RGB",
+          "Halo Color RGB", "Fog Color RGB", "Flare Color RGB", "Glow/Halo/Fog Intensity",
+          "Glow/Halo/Fog Spread", "Glow/Fog 2D Noise", "Glow/Fog Radial Noise", "Glow/Fog Star Level",
+          "Glow/Fog Opacity", "Noise Scale UV", "Noise Uoffset UV"}) {
+        bool isOn = false;
+        EXPECT_EQ(light->setLocalParam(group, true), kSuccess) << group;
+        EXPECT_EQ(light->localParam(group, isOn), kSuccess);
+        EXPECT_TRUE(isOn);
+        EXPECT_EQ(light->globalParam(group, isOn), kSuccess);
+    }
+}
+
 TEST_F(ApiLights, TakeWhatMakesSense) {
     const double kNaN = std::numeric_limits<double>::quiet_NaN();
     const auto point = newLight<VoPointLight>();

@@ -9,6 +9,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
@@ -166,6 +167,13 @@ VoStatusCode tell(const VoTrimCurve* curve, Value& answer, Field zq_tedge::*fiel
     return kSuccess;
 }
 
+/// A surface that is new, or has another shape, has edges in space once somebody asks for them.
+zq_tedge* drawnInSpace(const VoTrimCurve* curve) {
+    auto* edge = recordOf<zq_tedge>(curve);
+    if (edge && edge->boundary && !zq_edge_of_te(edge)) ZQI_updateNull3dBoundaries(edge->boundary->face);
+    return edge;
+}
+
 const zq_surface* surfaceOf(const zq_tedge* edge) {
     return edge && edge->boundary && edge->boundary->face ? edge->boundary->face->surface : nullptr;
 }
@@ -176,6 +184,7 @@ VoStatusCode Ext::curve2DTolerance(const VoTrimCurve* curve, double& tolerance) 
     return tell(curve, tolerance, &zq_tedge::tol2d);
 }
 VoStatusCode Ext::curve3DTolerance(const VoTrimCurve* curve, double& tolerance) {
+    drawnInSpace(curve);
     return tell(curve, tolerance, &zq_tedge::tol3d);
 }
 VoStatusCode Ext::curveGeomContinuity(const VoTrimCurve* curve, int& continuity) {
@@ -259,8 +268,7 @@ zq_curve* Ext::dim2Curve(const VoTrimCurve* curve) {
     return edge ? edge->pedge : nullptr;
 }
 zq_curve* Ext::dim3Curve(const VoTrimCurve* curve) {
-    const auto* edge = recordOf<zq_tedge>(curve);
-    return edge ? edge->edge : nullptr;
+    return zq_edge_of_te(drawnInSpace(curve));
 }
 zq_surface* Ext::getzqSurface(const VoTrimCurve* curve) {
     return const_cast<zq_surface*>(surfaceOf(recordOf<zq_tedge>(curve)));

@@ -18,7 +18,10 @@ namespace {
 class Closure {
  public:
     Closure(hpfWriteInterface& out, const LayerTable* layers)
-        : m_stored(out.activeObjects), m_layers(layers), m_motionNeeds(out.with<hpfMotionNeeds>()) {}
+        : m_stored(out.activeObjects),
+          m_layers(layers),
+          m_motionNeeds(out.with<hpfMotionNeeds>()),
+          m_wholes(out.with<hpfActiveBranches>().tops) {}
 
     /// With all that its nodes need, and what that needs in turn.
     void addBranch(Dag_node* top) {
@@ -112,9 +115,9 @@ class Closure {
     std::unordered_set<const void*>& m_stored;
     const LayerTable* const m_layers;
     hpfMotionNeeds& m_motionNeeds;
+    std::unordered_set<const Dag_node*>& m_wholes;             ///< tops of branches that are there
     std::vector<Dag_node*> m_tops;                             ///< of branches to come
     std::vector<Dag_node*> m_fresh;                            ///< their needs are still to be found
-    std::unordered_set<const Dag_node*> m_wholes;              ///< tops of branches that are there
     std::unordered_set<const VO_Displayable*> m_displayables;  ///< whose layers are there
 };
 

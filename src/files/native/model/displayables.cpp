@@ -344,11 +344,10 @@ void writeCheck(hpfWriteInterface& out, const DISP_ContinuityCheck& check) {
 
 /// It has looked at nothing yet.
 std::unique_ptr<VO_Displayable> readCheck(hpfReadInterface& read) {
-    constexpr int kMostInSpan = 100;
     MoContact first, second;
     MS_CheckSettings settings;
     read.io(first, second, settings.angles, settings.curvatures, settings.inSpan);
-    settings.inSpan = std::clamp(settings.inSpan, 0, kMostInSpan);
+    settings.inSpan = std::max(settings.inSpan, 0);
     if (!first.isOnSurface() || !second.isOnSurface()) return nullptr;
     return std::make_unique<DISP_ContinuityCheck>(first, second, settings);
 }
@@ -385,6 +384,16 @@ void readToldWhere(hpfReadInterface& read, VO_Displayable& displayable) {
     if ((vector || plane) && read.io.chunk()) read.io(vector ? vector->toldWhere : plane->toldWhere);
 }
 
+void writeStep(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    if (displayable.kind() != DISP_CONTINUITY_CHECK) return;
+    out.io.chunk();
+    out.io(static_cast<const DISP_ContinuityCheck&>(displayable).settings.step);
+}
+void readStep(hpfReadInterface& read, VO_Displayable& displayable) {
+    if (displayable.kind() == DISP_CONTINUITY_CHECK && read.io.chunk())
+        read.io(static_cast<DISP_ContinuityCheck&>(displayable).settings.step);
+}
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
@@ -409,6 +418,7 @@ void readDisplayable(hpfReadInterface& read) {
     if (auto* point = dynamic_cast<DISP_ShapePoint*>(displayable.get()); point && read.io.chunk())
         if (const auto path = readPath(read.io)) point->standAt(&*path);
     readToldWhere(read, *displayable);
+    readStep(read, *displayable);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -513,6 +523,7 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         writePath(out.io, ground.path());
     }
     writeToldWhere(out, displayable);
+    writeStep(out, displayable);
     out.io.endPacket();
 }
 
