@@ -44,12 +44,13 @@ class VOREL_API MoVantorCmd {
     MoVantorCmd& operator=(const MoVantorCmd&) = delete;
 
     /// Puts it into the scene, which owns it from then on, or takes it out and gives it back. Its results stay. Answers whether it is in
-    /// the scene now.
+    /// the scene now. An undo takes it out as well, and the next step may end it: look for graphs in getAllVantorCommands after that.
     bool setConstructionHistory(bool on);
     bool hasHistory() const;
     /// Runs now. Without a history it can't, and answers -1.
     int execute();
-    /// It runs with the next update.
+    /// It runs with the next update, as after a change of what it was told: at the end of the next operation that changes the scene.
+    /// VoUniverse::doUpdates makes up for what was held back alone.
     void markForRerun();
 
     Uuid getId() const;
@@ -57,6 +58,7 @@ class VOREL_API MoVantorCmd {
     void setScriptPath(const std::wstring& path);
     bool hasScript() const;
 
+    /// Copies: what is set on one counts once `addInputNode` has put it back.
     qxVantor::InputNodes getInputNodes() const;
     void setInputNodes(const qxVantor::InputNodes& nodes);
     /// In place of one with its identifier.
@@ -69,7 +71,7 @@ class VOREL_API MoVantorCmd {
     std::vector<Uuid> getResultIds() const;
     bool hasResults() const;
     bool hasResultsWithoutHiddenInputs() const;
-    /// Until the next run. What it had hidden is seen again.
+    /// Until the next run. What it had hidden is seen again. It does nothing without a history.
     void removeResult(const Uuid& id);
 
     // What a program has shown and hidden by itself becomes the command's: the next run goes on from there. Each takes the place of all

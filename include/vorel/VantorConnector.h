@@ -9,6 +9,7 @@
 // A call waits for its answer for as long as it takes. Meanwhile it sends `onWait` at least twice a second, and a handler may call
 // `killInstance`. A runner that has died or sends nonsense ends the call at once, and the next query starts another one.
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
 #include <system_error>
@@ -205,9 +206,10 @@ class VOREL_API VantorRunnerManager {
     static VantorRunnerManager& instance();
     ~VantorRunnerManager();
 
-    /// A runner that has loaded the script as it is now, the caller's until it is released. Null when there is none to be had. Throws
-    /// std::filesystem::filesystem_error for a script that isn't there.
-    std::shared_ptr<VantorRunnerConnector> queryInstance(const Uuid& session, const std::wstring& scriptPath);
+    /// A runner that has loaded the script as it is now, the caller's until it is released. Null when there is none to be had. `goOn` is
+    /// called at least twice a second until then; false stops it. Throws std::filesystem::filesystem_error for a script that isn't there.
+    std::shared_ptr<VantorRunnerConnector> queryInstance(const Uuid& session, const std::wstring& scriptPath,
+                                                         const std::function<bool()>& goOn = {});
     void releaseInstance(const std::shared_ptr<VantorRunnerConnector>& runner);
     void killInstance(const std::shared_ptr<VantorRunnerConnector>& runner);
 

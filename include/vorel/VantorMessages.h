@@ -267,7 +267,8 @@ class VOREL_API EntityContext {
 
     // False for what isn't in the scene, and for parts of an object where it takes a whole one.
 
-    /// The object stays, and has this shape from now on. It has to be of the same kind.
+    /// The object stays, and has this shape from now on. It has to be of the same kind. Vectors stay where they start. False, and no
+    /// change, also for shells, and for what other objects hold in its shape, such as a plane through three points.
     virtual bool setGeometry(std::shared_ptr<GeometryContainer> shape);
     virtual bool removeFromGraph();
     virtual bool setInvisible(bool on);

@@ -126,7 +126,7 @@ class VOREL_API VoPolyset : public VoObject {
     VoStatusCode setRenderInfo(const VoRenderInfo& info);
 
     // Polygons can have shaders of their own: VoPolygon::setShaderIndex gives one the shaders of a list. List 0 is what the
-    // polyset wears itself; there can be 64.
+    // polyset wears itself; there can be 64. Files have no others: out of them a polyset comes as one mesh, which wears list 0.
 
     int numberOfShaderLists() const;
     /// The list's only one from now on. The number behind the last one makes a new list; kFailure for those beyond it.

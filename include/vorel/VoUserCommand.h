@@ -75,7 +75,8 @@ class VOREL_API VoUserCommand {
     virtual int type();
     virtual void* asDerivedPtr();
 
-    // What it keeps beside its references, to a file and back. By then the references are there.
+    // What it keeps beside its references, to a file and back. By then the references are there. Presets (hpfStore.h) have none, and no
+    // objects: the data alone.
     virtual int storeWire(VoOutput* output);
     virtual int retrieveWire(VoInput* input);
     /// For a program that writes scene descriptions of its own.

@@ -115,6 +115,9 @@ void VantorConnector::clearConnection() {
 
 // ---- Runners
 
+/// Between two calls of who waits, in milliseconds.
+static constexpr int kStep = 500;
+
 VantorRunnerConnector::~VantorRunnerConnector() = default;
 
 bool VantorRunnerConnector::open() {
@@ -125,8 +128,13 @@ bool VantorRunnerConnector::open() {
     if (!getSession()->openSynchronous(endpoint)) return false;
     sendProtocolSettings();
     std::error_code error;
+    bool isThere = false;
+    for (int waited = 0; !isThere && !error && waited < kPatience; waited += kStep) {
+        onWait.send();
+        isThere = getSession()->waitForData(kStep, error);
+    }
     std::vector<char> answer;
-    if (!getSession()->waitForData(kPatience, error) || !getSession()->read(answer)) return close(), false;
+    if (!isThere || !getSession()->read(answer)) return close(), false;
     ReadSerializer reader(std::move(answer));
     return parseAuthorization(reader);
 }
@@ -148,11 +156,10 @@ std::shared_ptr<Request> VantorRunnerConnector::ask(Prepare prepare) {
 
 /// Answers to others come in between: to requests that were cancelled, for example.
 bool VantorRunnerConnector::waitForRequest(const std::shared_ptr<OutgoingRequest>& request) {
-    constexpr int kMilliseconds = 500;
     request->start();
     while (!request->isCompleted()) {
         std::error_code error;
-        const bool isThere = getSession()->waitForData(kMilliseconds, error);
+        const bool isThere = getSession()->waitForData(kStep, error);
         if (!isThere && error) break;
         onWait.send();
         if (request->isCancelled()) return false;

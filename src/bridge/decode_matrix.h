@@ -1,5 +1,6 @@
-// The way from the world, in which graph runners work, to the scene's own space.
+// The way from the world, in which graph runners work, to the scene's own space, and that of each shape.
 #pragma once
+#include "base/linear/matrix.h"
 
 namespace qxVantor {
 
@@ -7,5 +8,9 @@ struct DecodeMatrix {
     DecodeMatrix();
     double rows[4][4];
 };
+
+class GeometryContainer;
+/// From where it lies to where its getters answer.
+qxLinear::AffineMatrix placeOf(const GeometryContainer& shape);
 
 }  // namespace qxVantor

@@ -22,12 +22,6 @@ constexpr int kUndefined = -1029384756;
 constexpr int kMostDegree = 31;  ///< that the other side takes
 constexpr double kFitTolerance = 1e-6;
 
-qxLinear::AffineMatrix affineOf(const std::array<Point4, 4>& m) {
-    double rows[4][4];
-    for (int i = 0; i < 4; ++i) std::ranges::copy(m[i], rows[i]);
-    return qxLinear::AffineMatrix(rows);
-}
-
 template <class Object>
 std::shared_ptr<Object> shared(Object* object) {
     return std::shared_ptr<Object>(object, ZqDelete());
@@ -343,7 +337,7 @@ GroupContainer::GroupContainer(std::wstring message) : GeometryOf(std::move(mess
 
 TSplineContainer::TSplineContainer(std::shared_ptr<BodyCage> cage, const double matrix[4][4])
     : GeometryOf(matrix) {
-    if (cage) qxDGD::placeCage(cage->cage, affineOf(this->matrix()));
+    if (cage) qxDGD::placeCage(cage->cage, placeOf(*this));
     m_cage = std::move(cage);
 }
 TSplineContainer::TSplineContainer(std::wstring message) : GeometryOf(std::move(message)) {}
@@ -361,7 +355,7 @@ std::shared_ptr<TSplineContainer> TSplineContainer::fromKPN(const std::string& t
 
 MeshContainer::MeshContainer(std::shared_ptr<qxGeom::CompactMesh> mesh, const double matrix[4][4])
     : GeometryOf(matrix) {
-    const qxLinear::AffineMatrix affine = affineOf(this->matrix());
+    const qxLinear::AffineMatrix affine = placeOf(*this);
     if (mesh && affine != qxLinear::AffineMatrix()) meshTransform(*mesh, qxLinear::AffineMatrixFlt(affine));
     m_mesh = std::move(mesh);
 }

@@ -139,35 +139,35 @@ void write(WriteSerializer& writer, const GroupContainer& group) {
 
 /// Programs can put in what has no shape.
 template <class Container>
-bool isWhole(const Container&) {
+bool hasShape(const Container&) {
     return true;
 }
-bool isWhole(const CurveContainer& curve) {
+bool hasShape(const CurveContainer& curve) {
     return curve.getSpline() != nullptr;
 }
 template <class Members>
-bool areWhole(const Members& members);
-bool isWhole(const CurveGroupContainer& group) {
-    return areWhole(group.getCurves());
+bool haveShapes(const Members& members);
+bool hasShape(const CurveGroupContainer& group) {
+    return haveShapes(group.getCurves());
 }
-bool isWhole(const FaceContainer& face) {
-    return areWhole(face.getLoops());
+bool hasShape(const FaceContainer& face) {
+    return haveShapes(face.getLoops());
 }
-bool isWhole(const SurfaceContainer& surface) {
-    return surface.getSurface() && areWhole(surface.getFaces());
+bool hasShape(const SurfaceContainer& surface) {
+    return surface.getSurface() && haveShapes(surface.getFaces());
 }
-bool isWhole(const SurfaceGroupContainer& group) {
-    return areWhole(group.getSurfaces());
+bool hasShape(const SurfaceGroupContainer& group) {
+    return haveShapes(group.getSurfaces());
 }
-bool isWhole(const TSplineContainer& body) {
+bool hasShape(const TSplineContainer& body) {
     return body.getControlCage() != nullptr;
 }
-bool isWhole(const MeshContainer& mesh) {
+bool hasShape(const MeshContainer& mesh) {
     return mesh.getMesh() != nullptr;
 }
 template <class Members>
-bool areWhole(const Members& members) {
-    return std::ranges::all_of(members, [](const auto& each) { return each && isWhole(*each); });
+bool haveShapes(const Members& members) {
+    return std::ranges::all_of(members, [](const auto& each) { return each && hasShape(*each); });
 }
 
 /// Calls with the container as what it is. False for none of ours.
@@ -206,10 +206,14 @@ bool visit(const GeometryContainer& geometry, Call call) {
 
 }  // namespace
 
+bool isWhole(const GeometryContainer& geometry) {
+    bool isThere = !geometry.isNull();
+    if (isThere && !visit(geometry, [&](const auto& container) { isThere = hasShape(container); })) refuse();
+    return isThere;
+}
+
 void writeGeometry(WriteSerializer& writer, const std::shared_ptr<GeometryContainer>& geometry) {
-    bool isThere = geometry && !geometry->isNull();
-    if (isThere && !visit(*geometry, [&](const auto& container) { isThere = isWhole(container); })) refuse();
-    if (!isThere) {
+    if (!geometry || !isWhole(*geometry)) {
         const std::wstring message = geometry ? geometry->getErrorMesssage() : std::wstring();
         writer.writeU16(static_cast<uint16_t>(GeometryType::Null));
         writer.writeWString(message.empty() ? L"Unknown error during extracting geometry" : message);

@@ -154,8 +154,8 @@ struct GraphCommand final : CommandOf<GraphCommand> {
     /// Answers where a script lies now.
     using Locator = std::function<bool(const std::wstring& path, bool& flag, std::wstring& newPath)>;
     static Locator locator;
-    /// Called at least twice a second while a graph runs. False stops it.
-    static std::function<bool()> goOn;
+    /// Called at least twice a second while a graph runs. False stops it. Null goes on.
+    static std::shared_ptr<const std::function<bool()>> goOn;
 
  private:
     struct Putting;

@@ -20,7 +20,7 @@ namespace qxVantor {
 
 namespace {
 
-constexpr double kPatience = 60, kStep = 0.5;  // seconds
+constexpr double kPatience = 60, kStep = 0.25;  // seconds; who waits is called every other step
 
 std::string resource(const char* program) {
     return qxOS::Filename::join(qxOS::AppMain::getInstance().getResourcesDirectory(), program);

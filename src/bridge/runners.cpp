@@ -33,23 +33,55 @@ struct VantorInstance {
     bool isInUse = false;
 
     bool isAlive() const { return launcher->isRunning() && connector->isOpened(); }
+    /// Also while somebody waits for it.
+    void end() const {
+        connector->cancelLastRequest();
+        connector->close();
+        launcher->terminate();
+    }
 
     /// Has the script as it is now, for this session.
-    bool prepare(const Uuid& session, const Script& wanted, const std::wstring& path) {
+    bool prepare(const Uuid& session, const Script& wanted) {
         const auto isDone = [](const auto& request) {
             return request && request->getErrorCode() == ErrorCode::None;
         };
         if (script == wanted) return isDone(connector->setSessionId(session));
         script.reset();
-        if (!isDone(connector->loadScript(session, path, true))) return false;
+        // The whole path: the runner may be in another folder.
+        if (!isDone(connector->loadScript(session, strUtil::toWString(wanted.path), true))) return false;
         script = wanted;
         return true;
     }
 };
 
-std::optional<VantorInstance> startRunner() {
+/// While one lives, whoever waits for the runner is asked whether to go on.
+class Waiting {
+ public:
+    Waiting(const VantorInstance& runner, const std::function<bool()>& goesOn)
+        : m_connector(runner.connector), m_launcher(runner.launcher) {
+        const auto ask = [=] {
+            if (!goesOn()) runner.end();
+        };
+        m_atWork = m_connector->onWait.connect(ask);
+        m_atStart = m_launcher->waiting.connect(ask);
+    }
+    ~Waiting() {
+        m_connector->onWait.disconnect(m_atWork);
+        m_launcher->waiting.disconnect(m_atStart);
+    }
+    Waiting(const Waiting&) = delete;
+    Waiting& operator=(const Waiting&) = delete;
+
+ private:
+    const std::shared_ptr<VantorRunnerConnector> m_connector;
+    const std::shared_ptr<VantorRunnerLauncher> m_launcher;
+    int m_atWork, m_atStart;
+};
+
+std::optional<VantorInstance> startRunner(const std::function<bool()>& goesOn) {
     VantorInstance runner{
         std::make_shared<VantorRunnerConnector>(), std::make_shared<VantorRunnerLauncher>(), {}};
+    const Waiting waiting(runner, goesOn);
     // The handler stays: the launcher's own thread may be sending by the time that it has been launched.
     runner.launcher->runningChanged.connect(
         [connector = runner.connector](bool isRunning, const std::string& endpoint) {
@@ -68,15 +100,16 @@ struct VantorRunnerManager::Impl {
     static constexpr const char* kMostName = "conf_vantor_runner_max_instances";
 
     std::list<VantorInstance> runners;  ///< the one that has waited longest comes first
-    qxRTB::SignalClient client;
+    TuiIntegerSymbol mostIdle{kMostName, 5};
 
+    /// Symbols tell those that they are linked to of a change.
     Impl() {
-        if (!tuiFindGlobalSymbol(kMostName)) tuiDefineInteger(kMostName, 5);
-        if (TuiSymbol* most = tuiFindGlobalSymbol(kMostName))
-            most->modified.connect(&client, [this](TuiSymbol*, bool) { endSurplus(); });
+        if (!tuiFindGlobalSymbol(kMostName)) tuiDefineInteger(kMostName, mostIdle.value());
+        if (TuiSymbol* users = tuiFindGlobalSymbol(kMostName)) mostIdle.link(*users);
+        mostIdle.modified.connect(nullptr, [this](TuiSymbol*, bool) { endSurplus(); });
     }
 
-    static size_t most() { return std::max(0, tuiIntegerOption(kMostName)); }
+    size_t most() const { return std::max(0, mostIdle.value()); }
     auto find(const std::shared_ptr<VantorRunnerConnector>& connector) {
         return std::ranges::find(runners, connector, &VantorInstance::connector);
     }
@@ -92,8 +125,10 @@ struct VantorRunnerManager::Impl {
     }
 
     std::shared_ptr<VantorRunnerConnector> lend(std::optional<VantorInstance> runner, const Uuid& session,
-                                                const Script& script, const std::wstring& path) {
-        if (!runner || !runner->isAlive() || !runner->prepare(session, script, path)) return nullptr;
+                                                const Script& script, const std::function<bool()>& goesOn) {
+        if (!runner || !runner->isAlive()) return nullptr;
+        const Waiting waiting(*runner, goesOn);
+        if (!runner->prepare(session, script)) return nullptr;
         runner->isInUse = true;
         runners.push_back(*runner);
         return runner->connector;
@@ -116,18 +151,21 @@ VantorRunnerManager& VantorRunnerManager::instance() {
 }
 
 std::shared_ptr<VantorRunnerConnector> VantorRunnerManager::queryInstance(const Uuid& session,
-                                                                          const std::wstring& scriptPath) {
+                                                                          const std::wstring& scriptPath,
+                                                                          const std::function<bool()>& goOn) {
     const Script script(scriptPath);
+    bool isWanted = true;  // who has had enough isn't asked again
+    const auto goesOn = [&] { return isWanted = isWanted && (!goOn || goOn()); };
     const auto lend = [&](std::optional<VantorInstance> runner) {
-        return m_impl->lend(std::move(runner), session, script, scriptPath);
+        return m_impl->lend(std::move(runner), session, script, goesOn);
     };
     const auto hasIt = [&](const VantorInstance& each) {
         return !each.isInUse && each.script && each.script->path == script.path;
     };
     if (auto runner = lend(m_impl->take(std::ranges::find_if(m_impl->runners, hasIt)))) return runner;
-    if (m_impl->runners.size() >= m_impl->most())
+    if (isWanted && m_impl->runners.size() >= m_impl->most())
         if (auto runner = lend(m_impl->take(m_impl->oldestIdle()))) return runner;
-    return lend(startRunner());
+    return isWanted ? lend(startRunner(goesOn)) : nullptr;
 }
 
 void VantorRunnerManager::releaseInstance(const std::shared_ptr<VantorRunnerConnector>& runner) {
@@ -139,10 +177,7 @@ void VantorRunnerManager::releaseInstance(const std::shared_ptr<VantorRunnerConn
 
 void VantorRunnerManager::killInstance(const std::shared_ptr<VantorRunnerConnector>& runner) {
     const std::optional<VantorInstance> found = m_impl->take(m_impl->find(runner));
-    if (!found) return;
-    found->connector->cancelLastRequest();
-    found->connector->close();
-    found->launcher->terminate();
+    if (found) found->end();
 }
 
 }  // namespace qxVantor

@@ -1,15 +1,16 @@
 // What programs do to objects of the scene that they know by a context.
+#include "api/core/messages/updates.h"
+#include "bridge/entity_shapes.h"
 #include "bridge/graph_command.h"
 #include "construction/contacts/pick_item.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
-#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/splines.h"
 
 namespace qxVantor {
 
@@ -67,6 +68,13 @@ std::shared_ptr<GeometryContainer> withoutGroup(std::shared_ptr<GeometryContaine
     return group && !group->isNull() && group->getSurfacesCount() == 1 ? group->getSurfaces()[0] : shape;
 }
 
+/// Shells have several surfaces, and faces an outline.
+bool canHave(const GraphShape& own, const GeometryContainer& shape) {
+    const Dag_node* const node = own.nodes.empty() ? nullptr : own.nodes[0].value;
+    if (DAG_get_zq_shell(node)) return false;
+    return DAG_get_type(node) != DAG_FACE || static_cast<const CurveContainer&>(shape).isClosed();
+}
+
 qxDMD::PickItem pickItemOf(const GraphObject& object) {
     if (object.entity) return qxDMD::PickItem(object.entity->value);
     if (object.curve) return qxDMD::PickItem(object.curve->value);
@@ -74,11 +82,9 @@ qxDMD::PickItem pickItemOf(const GraphObject& object) {
     const int first = object.numbers[0], second = object.numbers[1];
     if (object.kind == GeometryContextType::SubdivVertex)
         return {ITEM_SUBDIV_VERTEX, reinterpret_cast<void*>(intptr_t(first) + 1), node};
-    if (object.kind != GeometryContextType::NurbsCV) return qxDMD::PickItem(node);
-    if (second >= 0) return qxDMD::PickItem(node, zq_snd_ij(DAG_get_zq_surface(node.node()), first, second));
-    zq_cnode* vertex = MC_node_first(DAG_get_zq_spline(node.node()));
-    for (int i = 0; vertex && i < first; ++i) vertex = MC_cv_next(vertex);
-    return qxDMD::PickItem(node, vertex);
+    if (object.kind != GeometryContextType::NurbsCV) return {ITEM_NODE, node.node(), node.parent()};
+    if (second < 0) return qxDMD::PickItem(node, zq_cv_node(DAG_get_zq_spline(node.node()), first));
+    return qxDMD::PickItem(node, zq_cv_node(DAG_get_zq_surface(node.node()), first, second));
 }
 
 }  // namespace
@@ -119,6 +125,7 @@ GraphObject graphObject(const GraphShape& shape) {
 }
 
 std::shared_ptr<EntityContext> EntityContext::create(std::shared_ptr<GeometryContainer> shape) {
+    const ModelEdit whole;
     GraphShape shown;
     if (!shape || !GraphCommand::showAlone(shown, *shape)) return nullptr;
     GraphObject object = graphObject(shown);
@@ -127,13 +134,16 @@ std::shared_ptr<EntityContext> EntityContext::create(std::shared_ptr<GeometryCon
 
 bool SceneContext::setGeometry(std::shared_ptr<GeometryContainer> shape) {
     if (!isValid() || !shape) return false;
+    const ModelEdit whole;
     GraphShape own = graphShape(object);
     if (own.kind == GeometryType::Surface) shape = withoutGroup(std::move(shape));
-    return shape->getType() == own.kind && GraphCommand::showAlone(own, *shape);
+    if (shape->getType() != own.kind || !canHave(own, *shape)) return false;
+    return own.entity ? reshapeEntity(*own.entity, *shape) : GraphCommand::showAlone(own, *shape);
 }
 
 bool SceneContext::removeFromGraph() {
     if (!isValid()) return false;
+    const ModelEdit whole;
     if (object.entity) return DISP_delete(object.entity->value), true;
     if (!isWhole(object)) return false;
     DAG_delete_node(object.node->value);
@@ -142,6 +152,7 @@ bool SceneContext::removeFromGraph() {
 
 bool SceneContext::setInvisible(bool on) {
     if (!isValid()) return false;
+    const ModelEdit whole;
     if (object.entity) {
         on ? DISP_hide(object.entity->value) : DISP_show(object.entity->value);
         return true;

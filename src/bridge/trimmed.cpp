@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/chains/curve_ends.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/control_lines.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/offset_pieces.h"
 #include "shapes/regions/bounded_faces.h"
@@ -71,6 +72,8 @@ std::shared_ptr<CurveGroupContainer> loopOf(const zq_boundary* boundary, double 
 std::shared_ptr<SurfaceContainer> containerOf(SurfacePiece piece, const double matrix[4][4]) {
     const std::shared_ptr<zq_surface> surface(piece.surface.release(), ZqDelete());
     if (zq_check(surface.get()) != 0) return std::make_shared<SurfaceContainer>(L"Can't extract surface.");
+    MS_straighten_at_knots(*surface, trimTolerance(*surface));
+    MS_part_end_points(*surface, trimTolerance(*surface));
     if (!piece.faces || !piece.faces->outer) return std::make_shared<SurfaceContainer>(surface, matrix);
     const double tolerance = trimTolerance(*surface);
     double domain[4];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/core/messages/updates.h"
 #include "base/text.h"
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
@@ -17,7 +18,8 @@ ProgramsView::~ProgramsView() {
 
 MoVantorCmd::MoVantorCmd(int kind)
     : m_own(std::make_unique<GraphCommand>()), m_object(m_own.get()), m_kind(kind) {}
-MoVantorCmd::MoVantorCmd(GraphCommand* object) : m_object(object), m_kind(0) {}
+MoVantorCmd::MoVantorCmd(GraphCommand* object)
+    : m_object(object), m_kind(object->command()->row.number == GraphCommand::kPlayerNumber) {}
 MoVantorCmd::~MoVantorCmd() {
     if (m_object->programs.view == this) m_object->programs.view = nullptr;
 }
@@ -25,13 +27,18 @@ MoVantorCmd::~MoVantorCmd() {
 // ---- Its place in the scene
 
 bool MoVantorCmd::hasHistory() const {
-    return !m_own;
+    return !m_own && m_object->command()->isThere();
 }
 
 bool MoVantorCmd::setConstructionHistory(bool on) {
     if (on == hasHistory()) return on;
     if (on) {
         if (m_kind < 0 || m_kind > 1) return false;
+        if (!m_own) {  // the one that waits for a redo goes without it
+            m_own = std::make_unique<GraphCommand>(*m_object);
+            m_object->programs.view = nullptr;
+            m_object = m_own.get();
+        }
         auto object = std::make_unique<GraphCommand>(*m_own);
         GraphCommand* const installed = object.get();
         MO_Command* command =
@@ -43,7 +50,6 @@ bool MoVantorCmd::setConstructionHistory(bool on) {
         return true;
     }
     MO_Command* command = m_object->command();
-    m_kind = command->row.number == GraphCommand::kPlayerNumber;
     m_own = std::make_unique<GraphCommand>(*m_object);
     m_object->programs.view = nullptr;
     m_object = m_own.get();
@@ -52,6 +58,7 @@ bool MoVantorCmd::setConstructionHistory(bool on) {
 }
 
 int MoVantorCmd::execute() {
+    const ModelEdit whole;  // who reads its results follows
     return hasHistory() ? MO_cmd_execute(m_object->command()) : -1;
 }
 void MoVantorCmd::markForRerun() {
@@ -156,6 +163,7 @@ bool MoVantorCmd::hasResultsWithoutHiddenInputs() const {
 }
 void MoVantorCmd::removeResult(const Uuid& id) {
     if (!hasHistory()) return;
+    const ModelEdit whole;
     const CommandRecorder recorder(*m_object->command());
     m_object->removeResult(id);
 }
@@ -227,7 +235,7 @@ std::set<MoVantorCmd::Uuid> MoVantorCmd::getRemovedInputNodes() const {
 // ---- For all graphs
 
 void MoVantorCmd::setWaitHandler(std::function<bool()> goOn) {
-    GraphCommand::goOn = std::move(goOn);
+    GraphCommand::goOn = goOn ? std::make_shared<const std::function<bool()>>(std::move(goOn)) : nullptr;
 }
 void MoVantorCmd::setScriptLocator(
     std::function<bool(const std::wstring& path, bool& flag, std::wstring& newPath)> locator) {

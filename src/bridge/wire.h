@@ -5,6 +5,8 @@
 
 namespace qxVantor {
 
+/// Programs can make shapes without a record, or with null for a part.
+bool isWhole(const GeometryContainer& geometry);
 /// What is missing is written as a null shape with its message.
 void writeGeometry(WriteSerializer& writer, const std::shared_ptr<GeometryContainer>& geometry);
 void writeGeometryList(WriteSerializer& writer,

@@ -228,9 +228,13 @@ void ResultsOfRun::giveBack() {
     const nesting::Postponed messages;
     const OwnPlaces own;
     for (const auto& [node, heir] : heirs) MO_cmd_take_direction(node->record.get(), heir);
+    std::unordered_set<const Dag_node*> groups;
+    if (!heirs.empty())
+        for (const Dag_node* result : resultsOf(m_command))
+            if (DAG_is_group_type(result)) groups.insert(result);
     // Who leaves a group that the command makes, too, would end it.
     for (const auto& [node, heir] : heirs) MO_cmd_remove_target(&m_command, heir);
-    DAG_continue_as(heirs);
+    DAG_continue_as(heirs, groups);
     for (const auto& [node, heir] : heirs) MO_cmd_add_target(&m_command, heir);
     if (m_command.object->isDescribed()) m_command.object->declare();  // in its order
     std::unordered_set<const FormerNode*> haveReturned;

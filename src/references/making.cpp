@@ -21,7 +21,7 @@
 #include "files/native/retrieve.h"
 #include "files/native/safe_save.h"
 #include "files/translation/dt_options.h"
-#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/shown.h"
 #include "geometry/world_copies.h"
 #include "modelling/cage_files.h"
@@ -214,16 +214,8 @@ std::string cageOf(const DagNodeInstance& group) {
     return qxDGD::writeCages({&cage, 1}, "");
 }
 
-struct FreeMesh {
-    void operator()(MO_Mesh* mesh) const { MO_meshFree(mesh); }
-};
-
 qxGeom::CompactMesh meshOf(const DagNodeInstance& object) {
-    qxGeom::CompactMesh mesh;
-    if (const MO_Mesh* own = DAG_get_mesh(object.node()))
-        mesh = own->mesh;
-    else if (const PS_Polyset* polyset = DAG_get_polyset(object.node()))
-        mesh = std::move(std::unique_ptr<MO_Mesh, FreeMesh>(MO_meshFromPolyset(polyset))->mesh);
+    qxGeom::CompactMesh mesh = qxDMA::trianglesSeen(object.node());
     if (mesh.normals.empty()) meshComputeNormals(mesh);
     meshTransform(mesh, object.worldMatrixFlt());
     return mesh;

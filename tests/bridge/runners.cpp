@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <future>
@@ -173,6 +174,29 @@ TEST_F(Runners, AreUsedAgain) {
         {std::make_shared<SelectInputNode>(Uuid{1}, std::vector<std::shared_ptr<EntityContext>>())}));
     EXPECT_TRUE(again->calculate()->getOutputs().empty()) << "it has read the script as it is now";
     EXPECT_THROW(m_runners.queryInstance(kSession, L"/nowhere/at/all"), std::filesystem::filesystem_error);
+    m_runners.releaseInstance(again);
+    EXPECT_TRUE(again->setSessionId(kSession));
+    tuiSetIntegerOption("conf_vantor_runner_max_instances", 0);
+    EXPECT_FALSE(again->setSessionId(kSession)) << "no more than the user wants go on";
+}
+
+TEST_F(Runners, FindScriptsFromWhereTheProgramIs) {
+    tuiSetIntegerOption("conf_vantor_runner_max_instances", 1);
+    const Folder other;
+    const std::filesystem::path before = std::filesystem::current_path(),
+                                folders[] = {
+                                    std::filesystem::path(m_folder.write("same", "")).parent_path(),
+                                    std::filesystem::path(other.write("same", "drop")).parent_path()};
+    for (const bool drops : {false, true}) {
+        std::filesystem::current_path(folders[drops]);
+        const auto runner = m_runners.queryInstance(kSession, L"same");
+        std::filesystem::current_path(before);
+        ASSERT_TRUE(runner);
+        ASSERT_TRUE(runner->setInputs(
+            {std::make_shared<SelectInputNode>(Uuid{1}, std::vector<std::shared_ptr<EntityContext>>())}));
+        EXPECT_EQ(runner->calculate()->getOutputs().empty(), drops);
+        m_runners.releaseInstance(runner);
+    }
 }
 
 TEST_F(Runners, ThatFailAreReplaced) {
@@ -204,6 +228,25 @@ TEST_F(Runners, ThatHangCanBeKilled) {
     EXPECT_FALSE(runner->calculate());
     EXPECT_EQ(waits, 2);
     EXPECT_FALSE(runner->isOpened());
+}
+
+TEST_F(Runners, AreWaitedForAsLongAsSomebodyWants) {
+    const std::string slow = m_folder.write("slow", "");
+    std::filesystem::remove(slow);
+    ASSERT_EQ(::mkfifo(slow.c_str(), 0600), 0);  // who reads it waits for somebody who writes
+    const std::pair<const char*, std::string> cases[] = {
+        {"while it starts", m_folder.program("exec sleep 100")},
+        {"while it loads the script", VOREL_GRAPH_RUNNER}};
+    for (const auto& [name, program] : cases) {
+        SCOPED_TRACE(name);
+        m_folder.install(program);
+        int calls = 0;
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_FALSE(
+            m_runners.queryInstance(kSession, {slow.begin(), slow.end()}, [&] { return ++calls < 5; }));
+        EXPECT_EQ(calls, 5) << "then nobody is asked any more";
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    }
 }
 
 TEST_F(Runners, AreNotStartedInVain) {

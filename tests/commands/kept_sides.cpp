@@ -32,6 +32,7 @@
 #include "edited_inputs.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -39,8 +40,10 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/described/attribute_edits.h"
+#include "scene/look/render_info.h"
 #include "scene/places/drawn_space.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/polysets.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -176,7 +179,21 @@ class KeptSides : public WithCommands {
         return {{right, left, badge}, install(std::move(made)).results()[0]};
     }
 
+    static Made badgeOnMesh() {
+        const float corners[] = {-9, -9, 0, 9, -9, 0, 9, 9, 0, -9, 9, 0};
+        const int32_t triangles[] = {0, 1, 2, 0, 2, 3};
+        Dag_node* const ground = DAG_new_mesh(MO_meshCreateFromArrays(4, corners, 2, triangles), "ground");
+        DAG_insert_below(VO_getWorld(), ground);
+        Dag_node* const badge = sheet({-1, -1, 40}, {3, 0, 0}, {0, 1, 0});
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Conform, made->placement = {.along = 2, .across = 1, .up = 0.5};
+        made->targets = {DagNodeInstance(badge)}, made->onto = {DagNodeInstance(ground)};
+        return {{badge, ground}, install(std::move(made)).results()[0]};
+    }
+
     static std::string turnRound(Dag_node* node, std::mt19937& random) {
+        if (DAG_get_mesh(node))  // it has no parameters
+            return DAG_show_other_side(node), DAG_show_other_side(node), "mesh turned round twice; ";
         if (!DAG_get_zq_surface(node))
             return MO_reverse_curve(DAG_get_spline_surface(node)), "curve reversed; ";
         const UvChange all[] = {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap};
@@ -235,6 +252,7 @@ TEST_F(KeptSides, WhateverHappensToInputsAndGroups) {
         {"wall over two halves", wallOverHalves},
         {"copy where halves meet", copyWhereHalvesMeet},
         {"badge over two halves", badgeOverHalves},
+        {"badge on a mesh", badgeOnMesh},
         {"copy beside the first half", copyBesideHalves<1>},
         {"copy beside the second half", copyBesideHalves<5>},
         {"sheets in a pinwheel", offsetOfAPinwheel},

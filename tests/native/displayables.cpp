@@ -1,4 +1,6 @@
 // What users put onto a scene to measure by goes with what it rests on.
+#include <gmock/gmock.h>
+
 #include "clouds/clouds.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
@@ -113,6 +115,24 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     EXPECT_EQ(read->displayables->all.front()->layer, layer);
     EXPECT_TRUE(layer_table_find(*read->layers, layer));
     EXPECT_TRUE(layer_table_find(*read->layers, further));
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(StoredDisplayables, ThatArePickedBringAllThatTheyMeasure) {
+    Dag_node *const first = showLine(), *const second = DAG_new_spline_node(newOutline(1, 2), "second");
+    Dag_node* const group = show(DAG_new_node("group"));
+    DAG_insert_below(group, second);
+    DAG_insert_below(group, DAG_new_node("other"));
+    VO_Displayable* const measure =
+        DISP_add_to_list(DISP_create_distance(onLine(first, 1), onLine(second, 1), true));
+    PK_clear_picks();
+    PK_pick_item(ITEM_DISPLAYABLE, measure, DISP_ground_node(measure));
+    VO_Universe* read = storePickedAndRead();
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->displayables->all.size(), 3u);
+    std::vector<std::string> names;
+    DAG_for_each_behind(read->world, [&](const Dag_node* node) { names.push_back(node->name); });
+    EXPECT_THAT(names, testing::UnorderedElementsAre(first->name, "group", "second"));
     VO_freeUniverse(&read, false);
 }
 

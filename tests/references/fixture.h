@@ -41,7 +41,9 @@ inline void expectSame(const qxLinear::Vector& a, const qxLinear::Vector& b, dou
 inline qxGeom::CompactMesh shownMesh(const DagNodeInstance& object) {
     Dag_node* const node = object.node();
     qxGeom::CompactMesh mesh;
-    if (object.hasMesh())
+    if (object.hasMesh() && DAG_get_surface_orientation(node))
+        meshReverse(mesh = DAG_get_mesh(node)->mesh);
+    else if (object.hasMesh())
         mesh = DAG_get_mesh(node)->mesh;
     else if (auto made = std::move(MO_tessellate_nodes({&node, 1}, {}).front()))
         mesh = std::move(*made);
@@ -55,7 +57,7 @@ class References : public SceneFiles {
         DAG_insert_below(group, node);
         return node;
     }
-    /// A plate, another one turned round, a trimmed one, a shell, a mesh and a line.
+    /// A plate, another one turned round, a trimmed one, a shell, a mesh that is turned round, and a line.
     static void fill(Dag_node* group) {
         zq_surface* bent = newPlate();
         bent->cvs[2] = 1;
@@ -70,7 +72,8 @@ class References : public SceneFiles {
         zq_db_srf(&side);
         const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1F};
         const int32_t triangle[] = {0, 1, 2};
-        put(group, DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+        Dag_node* mesh = put(group, DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+        DAG_set_surface_orientation(mesh, true);
         put(group, DAG_new_spline_node(newOutline(1, 2), "line"));
     }
     /// Two groups with the same contents, one of them in a mirrored group, and an instance of the other.

@@ -121,6 +121,19 @@ void ProgramCommand::onListModified(int itemKind, void* item, long (*notify)(voi
     if (object) m_program->listModifiedDagNodes(&notifier, object.get());
 }
 
+bool ProgramCommand::copySettings(const BaseCommand& from) {
+    const auto& other = static_cast<const ProgramCommand&>(from);
+    if (!other.m_program) return false;
+    StoredOutput output;
+    other.m_program->storeWire(&output);
+    StoredInput data(output);
+    m_kind = other.m_kind;
+    m_isStandIn = true;
+    take(new VoUserCommandGeneric(0, data.dataCount()));
+    m_program->retrieveWire(&data);
+    return true;
+}
+
 // ---- To a file and back. Kinds of the library's own know from their fields what they read and make; programs' commands have
 // nothing but their references.
 

@@ -35,6 +35,8 @@ class ProgramCommand final : public BaseCommand {
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 
     void print(const char* prefix) const override { m_program->debug(prefix); }
+    /// A stand-in keeps the data, for a file.
+    bool copySettings(const BaseCommand& from) override;
 
     void write(ioWriteContext& io) const override;
     void read(ioReadContext& io) override;

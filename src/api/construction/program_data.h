@@ -35,6 +35,7 @@ class StoredOutput final : public VoOutput {
     VoStatusCode declareObject(const VoObject* object) override;
     VoStatusCode declareData(const VoData* data) override;
     void write(ioWriteContext& io) const;
+    const std::vector<VoData>& data() const { return m_data; }
 
  private:
     std::vector<StoredObject> m_objects;
@@ -44,6 +45,8 @@ class StoredOutput final : public VoOutput {
 class StoredInput final : public VoInput {
  public:
     explicit StoredInput(ioReadContext& io);
+    /// Without the objects.
+    explicit StoredInput(const StoredOutput& output) : m_data(output.data()) {}
     VoObject* resolveObject() override;
     VoData* resolveData(int index) override;
     VoData* resolveData(int type, int id) override;

@@ -15,10 +15,9 @@
 #include "files/stl/outer_sides.h"
 #include "files/stl/writer.h"
 #include "files/translation/left_out.h"
-#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
-#include "meshes/polyset.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
@@ -36,9 +35,7 @@ bool hasTriangles(const Dag_node* node) {
 }
 
 qxGeom::CompactMesh polygonsOf(const DagNodeInstance& instance) {
-    const Dag_node* node = instance.node();
-    qxGeom::CompactMesh mesh =
-        DAG_get_mesh(node) ? DAG_get_mesh(node)->mesh : DAG_get_polyset(node)->toMesh();
+    qxGeom::CompactMesh mesh = trianglesSeen(instance.node());
     meshTransform(mesh, instance.worldMatrixFlt());
     return mesh;
 }

@@ -10,6 +10,7 @@
 #include "base/os/tasks.h"
 #include "files/native/packet_file.h"
 #include "files/native/safe_save.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
@@ -93,7 +94,7 @@ bool writeStlInstances(std::span<const DagNodeInstance> instances, const std::st
     std::vector<qxGeom::CompactMesh> meshes;
     for (const DagNodeInstance& instance : instances) {
         if (!instance.hasMesh()) continue;
-        meshes.push_back(DAG_get_mesh(instance.node())->mesh);
+        meshes.push_back(trianglesSeen(instance.node()));
         meshTransform(meshes.back(), instance.worldMatrixFlt());
     }
     return writeStl(meshes, path, scale, text);

@@ -8,6 +8,7 @@
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "geometry/places_to_take.h"
+#include "meshes/polyset.h"
 #include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -22,6 +23,14 @@ void qxDMA::wearLooksOf(const Dag_node* surface, Dag_node* triangles) {
     AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
     *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
     DAG_set_render_info(triangles, own);
+}
+
+qxGeom::CompactMesh qxDMA::trianglesSeen(const Dag_node* node) {
+    const MO_Mesh* const own = DAG_get_mesh(node);
+    const PS_Polyset* const polyset = DAG_get_polyset(node);
+    qxGeom::CompactMesh mesh = own ? own->mesh : polyset ? polyset->toMesh() : qxGeom::CompactMesh();
+    if (DAG_get_surface_orientation(node)) meshReverse(mesh);
+    return mesh;
 }
 
 static qxGeom::CompactMesh moved(qxGeom::CompactMesh mesh, const qxLinear::AffineMatrix& matrix) {

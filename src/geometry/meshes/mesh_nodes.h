@@ -22,6 +22,9 @@ std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const Mes
 /// Triangles made from a surface are as it is shown: they wear a copy of its looks, with their outer sides outside.
 void wearLooksOf(const Dag_node* surface, Dag_node* triangles);
 
+/// Of a mesh or a polyset, in its own space, with the side out that users see. None for others.
+qxGeom::CompactMesh trianglesSeen(const Dag_node* node);
+
 /// Adds other meshes to a node's, wherever they are in the world, with their outer sides outside. Undoably. They stay
 /// themselves. False without meshes.
 bool mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources);

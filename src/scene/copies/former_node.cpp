@@ -130,9 +130,11 @@ std::unordered_map<Uuid, Dag_node*> findNeighbours(std::span<const FormerWithHei
     return found;
 }
 
-void givePlace(const FormerNode& former, Dag_node* heir, std::unordered_map<Uuid, Dag_node*>& nodes) {
-    Dag_node* const group = nodes[former.group];
-    if (!group && (former.group.valid() || MO_symm_parent(heir))) return;  // it has gone, or there is one now
+void givePlace(const FormerNode& former, Dag_node* heir, std::unordered_map<Uuid, Dag_node*>& nodes,
+               const std::unordered_set<const Dag_node*>& made) {
+    Dag_node *const group = nodes[former.group], *const now = MO_symm_parent(heir);
+    if (!group && (former.group.valid() || now)) return;  // it has gone, or there is one now
+    if (group != now && made.contains(group) && made.contains(now)) return;
     const auto isBeside = [&](const Dag_node* node) { return node && MO_symm_parent(node) == group; };
     Dag_node *const before = nodes[former.before], *const behind = nodes[former.behind];
     if (isBeside(before)) {
@@ -143,19 +145,19 @@ void givePlace(const FormerNode& former, Dag_node* heir, std::unordered_map<Uuid
             DAG_group_node_beside(previous, heir, true);
         else
             DAG_group_general(group, heir, true, false);
-    } else if (group && MO_symm_parent(heir) != group) {
+    } else if (group && now != group) {
         DAG_group_general(group, heir, true, true);
     }
 }
 
 }  // namespace
 
-void DAG_continue_as(std::span<const FormerWithHeir> all) {
+void DAG_continue_as(std::span<const FormerWithHeir> all, const std::unordered_set<const Dag_node*>& made) {
     if (all.empty()) return;
     giveNames(all);
     auto nodes = findNeighbours(all);
     for (const auto& [former, heir] : all) {
-        givePlace(*former, heir, nodes);
+        givePlace(*former, heir, nodes, made);
         nodes[former->record->uuid] = heir;  // the next one may have stood beside it
     }
     // Groups go by the layers of what lies in them.

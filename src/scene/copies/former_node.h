@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -28,6 +29,7 @@ struct FormerNode {
 };
 
 /// Each node gets what was said of the other one. Names that others have taken meanwhile get a number; who was on a layer that has gone is
-/// on the default layer, as all that lay there. Groups come before what lies in them. Undoable.
+/// on the default layer, as all that lay there. Groups come before what lies in them. `made` are groups that aren't the user's: from one
+/// to another nobody is brought. Undoable.
 using FormerWithHeir = std::pair<const FormerNode*, Dag_node*>;
-void DAG_continue_as(std::span<const FormerWithHeir> all);
+void DAG_continue_as(std::span<const FormerWithHeir> all, const std::unordered_set<const Dag_node*>& made);

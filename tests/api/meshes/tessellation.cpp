@@ -26,7 +26,9 @@
 #include "meshes/polyset.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
+#include "scene/look/render_info.h"
 #include "scene/places/instance.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
@@ -232,6 +234,26 @@ TEST_F(Tessellation, BodiesFaceOutwardsInStlFiles) {
         ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
         EXPECT_NEAR(volume(readBack(false)), 36, 1e-4) << isHard;
         mesh.deleteObject();
+    }
+}
+
+/// Nothing but their user tells which side of an open one is the outer one.
+TEST_F(Tessellation, OpenMeshesShowTheSideThatUsersSeeInStlFiles) {
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const int32_t triangle[] = {0, 1, 2};
+    for (const bool isPolyset : {false, true}) {
+        MO_Mesh* const mesh = MO_meshCreateFromArrays(3, corners, 1, triangle);
+        Dag_node* const node = isPolyset ? DAG_new_polyset(MO_meshToPolyset(mesh)) : DAG_new_mesh(mesh);
+        DAG_insert_beside(VO_getWorld(), node);
+        for (const bool isTurned : {false, true})
+            for (const double side : {1., -1.}) {
+                DAG_set_surface_orientation(node, isTurned);
+                DAG_transform_set(node, {.scale = {side, 1, 1}});
+                ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+                EXPECT_EQ(meshTriNormal(readBack(false), 0)[2], isTurned ? -1 : 1) << isPolyset << side;
+            }
+        DAG_delete_node(node);
+        if (isPolyset) MO_meshFree(mesh);
     }
 }
 

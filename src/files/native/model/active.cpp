@@ -132,13 +132,18 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
     }
 }
 
-/// Of what lies free in space.
-void addLayersOfPicked(hpfWriteInterface& out, const VO_Universe& universe) {
+/// With all that they rest on: a measure stands for the first of its nodes, and can't be without the others.
+void addPickedEntities(hpfWriteInterface& out, const VO_Universe& universe) {
     if (!universe.displayables) return;
     Closure closure(out, universe.layers.get());
-    for (const auto& each : universe.displayables->all)
-        if (PK_is_picked(ITEM_DISPLAYABLE, each.get(), DISP_ground_node(each.get())))
-            closure.addLayersOf(each.get());
+    for (const auto& each : universe.displayables->all) {
+        if (!PK_is_picked(ITEM_DISPLAYABLE, each.get(), DISP_ground_node(each.get()))) continue;
+        closure.addLayersOf(each.get());
+        for (Dag_node* node : DISP_ground_nodes(each.get())) {
+            closure.addPlacesOf(node);
+            closure.addBranch(node);
+        }
+    }
 }
 
 }  // namespace
@@ -159,6 +164,6 @@ void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     if (!PK_active_list())
         for (Dag_node* node : hpfCamerasOverTime(getVorelCurrentWindow()))
             takeBranchAlong(out, universe, node);
-    addLayersOfPicked(out, universe);
+    addPickedEntities(out, universe);
     addWindows(out.activeObjects, universe);
 }
