@@ -154,6 +154,10 @@ struct Deform final : CommandOf<Deform>,
     void keepResults();  ///< they take the place of their targets
     void keepTargets();  ///< as they were, without results
 
+    /// Lines of its targets, moved as the rig moves these now: what can be shown while somebody drags a driver, before anything is fitted.
+    /// Of many targets there are fewer. Where there are several places, in the first one. Empty where the rig has no warp.
+    std::vector<std::vector<qxLinear::Point>> preview();
+
     /// What users see: the results in place of their targets, the targets in place of them, or both. Undoable.
     void setShown(bool targets, bool both);
 
