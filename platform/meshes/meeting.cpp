@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "base/os/tasks.h"
+#include "base/progress.h"
 #include "meshes/grid_triangles.h"
 #include "meshes/places.h"
 
@@ -100,8 +101,9 @@ int cornersOn(const GridTriangle& first, const GridTriangle& second, double tole
 
 class Meeting {
  public:
-    Meeting(const SortedMesh& first, const SortedMesh& second, const AffineMatrix& toFirst, double tolerance)
-        : m_first(first), m_second(second), m_toFirst(toFirst), m_tolerance(tolerance) {
+    Meeting(const SortedMesh& first, const SortedMesh& second, const AffineMatrix& toFirst, double tolerance,
+            qxUtil::Progress* progress)
+        : m_first(first), m_second(second), m_toFirst(toFirst), m_tolerance(tolerance), m_progress(progress) {
         const double factor = std::cbrt(std::abs(toFirst.det3x3()));
         m_tolerance = std::min({std::max(tolerance, 0.0), meanSide(first.mesh) / 50,
                                 factor > 0 ? meanSide(second.mesh) / 50 * factor : tolerance});
@@ -233,7 +235,7 @@ class Meeting {
         qxUtil::parallelFor(open.size(), 1, [&](size_t i) {
             std::vector<Pair> stack{open[i]};
             std::vector<GridTriangle> ofFirst, ofSecond;
-            while (!stack.empty()) {
+            while (!stack.empty() && !(m_progress && m_progress->cancelled())) {
                 const Pair pair = stack.back();
                 stack.pop_back();
                 if (!isEnd(pair)) {
@@ -244,6 +246,8 @@ class Meeting {
                 for (const GridTriangle& a : ofFirst)
                     for (const GridTriangle& b : ofSecond) compare(a, b, found[i]);
             }
+            constexpr double kShare = 0.5;  // where meshes lie on each other this comes twice
+            if (m_progress) m_progress->advance(kShare / double(open.size()));
         });
         return found;
     }
@@ -320,6 +324,7 @@ class Meeting {
     const SortedMesh &m_first, &m_second;
     const AffineMatrix& m_toFirst;
     double m_tolerance;
+    qxUtil::Progress* const m_progress;
     Point m_middle;
     double m_step = 0, m_reach = 0;
     std::vector<Vector> m_lifts;  ///< of the second mesh's vertices, once some were found to lie on the first
@@ -401,8 +406,9 @@ double roundingOf(const SortedMesh& mesh) {
 }
 
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
-                                  const AffineMatrix& secondToFirst, double tolerance) {
-    return Meeting(first, second, secondToFirst, tolerance).run();
+                                  const AffineMatrix& secondToFirst, double tolerance,
+                                  qxUtil::Progress* progress) {
+    return Meeting(first, second, secondToFirst, tolerance, progress).run();
 }
 
 double lengthOf(const std::vector<MeshChain>& chains) {
@@ -414,14 +420,18 @@ double lengthOf(const std::vector<MeshChain>& chains) {
 }
 
 std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
-                                           const AffineMatrix& secondToFirst, double tolerance) {
-    Meeting meeting(first, second, secondToFirst, tolerance);
+                                           const AffineMatrix& secondToFirst, double tolerance,
+                                           qxUtil::Progress* progress) {
+    qxUtil::Progress ways[2];
+    if (progress) progress->subPhase(0.5, ways[0]);
+    Meeting meeting(first, second, secondToFirst, tolerance, &ways[0]);
     std::vector<MeshChain> chains = meeting.run();
     if (!chains.empty() && !meeting.hasLifted()) return chains;
     const std::optional<AffineMatrix> firstToSecond = secondToFirst.inverse();
     if (!firstToSecond) return chains;
     const double scale = std::cbrt(std::abs(firstToSecond->det3x3()));
-    std::vector<MeshChain> others = meetMeshes(second, first, *firstToSecond, tolerance * scale);
+    if (progress) progress->subPhase(0.5, ways[1]);
+    std::vector<MeshChain> others = meetMeshes(second, first, *firstToSecond, tolerance * scale, &ways[1]);
     for (MeshChain& chain : others)
         for (MeshChain::Point& point : chain.points) {
             std::swap(point.first, point.second);

@@ -4,6 +4,10 @@
 #include "base/linear/matrix.h"
 #include "meshes/closest.h"
 
+namespace qxUtil {
+class Progress;
+}
+
 namespace qxGeom {
 
 /// A mesh with its triangles sorted, as `meshOctree` does it and MeshCache keeps it.
@@ -30,13 +34,15 @@ double lengthOf(const std::vector<MeshChain>& chains);
 /// The matrix carries the second mesh into the first one's space. Where both lie on each other, no further apart than the tolerance
 /// (in the first one's space), chains run around the area in common; a mesh has none with its copy. The tolerance means nothing
 /// where triangles are hardly larger: it is a fiftieth of a side at most. With 0, meshes that lie on each other still meet in
-/// closed chains, but rounding decides how many.
+/// closed chains, but rounding decides how many. After a stop by the user, which `progress` tells, chains may be missing.
 std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
-                                  const qxLinear::AffineMatrix& secondToFirst, double tolerance);
+                                  const qxLinear::AffineMatrix& secondToFirst, double tolerance,
+                                  qxUtil::Progress* progress = nullptr);
 
 /// The same, whichever of both is the first: a border that ends on the other mesh counts, which `meetMeshes` finds from one side only. Where
 /// bodies are flush, chains run the shorter way, round where one comes out of the other.
 std::vector<MeshChain> meetMeshesEitherWay(const SortedMesh& first, const SortedMesh& second,
-                                           const qxLinear::AffineMatrix& secondToFirst, double tolerance);
+                                           const qxLinear::AffineMatrix& secondToFirst, double tolerance,
+                                           qxUtil::Progress* progress = nullptr);
 
 }  // namespace qxGeom

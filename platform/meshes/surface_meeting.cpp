@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "base/os/tasks.h"
+#include "base/progress.h"
 #include "meshes/places.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -103,10 +104,15 @@ bool endsOnGrazingBorder(const MeshChain& chain, const CompactMesh& first, const
 /// Where one ends on the other, rounding has its border now on this side of that, now on the other one: then borders reach out by the
 /// tolerance.
 std::vector<MeshChain> meetAllAlong(const SortedMesh& first, const SortedMesh& second,
-                                    const AffineMatrix& toFirst, double tolerance) {
-    std::vector<MeshChain> all = meetMeshes(first, second, toFirst, 0);
+                                    const AffineMatrix& toFirst, double tolerance,
+                                    qxUtil::Progress& progress) {
+    constexpr double kFirst = 0.5;  // mostly that is all
+    qxUtil::Progress part;
+    progress.subPhase(kFirst, part);
+    std::vector<MeshChain> all = meetMeshes(first, second, toFirst, 0, &part);
     // It may lie on a flat side, or one may end on the other.
-    if (all.empty()) all = meetMeshesEitherWay(first, second, toFirst, tolerance);
+    if (all.empty()) all = meetMeshesEitherWay(first, second, toFirst, tolerance, &progress);
+    if (progress.cancelled()) return {};
     const double reach = std::max(tolerance, 2 * roundingOf(first)),
                  inSecond = reach / std::cbrt(std::abs(toFirst.det3x3()));
     const auto endOnBorder = [&](bool isOfFirst) {
@@ -120,7 +126,7 @@ std::vector<MeshChain> meetAllAlong(const SortedMesh& first, const SortedMesh& s
     };
     const auto meetSecond = [&](const CompactMesh& changed) {
         const qx::BoxTree tree = meshOctree(changed);
-        return meetMeshes(first, {changed, tree}, toFirst, 0);
+        return meetMeshes(first, {changed, tree}, toFirst, 0, &progress);
     };
     if (all.empty() || endOnBorder(false)) takeLonger(meetSecond(withWiderBorders(second.mesh, inSecond)));
     const auto comesNear = [&] {
@@ -130,7 +136,7 @@ std::vector<MeshChain> meetAllAlong(const SortedMesh& first, const SortedMesh& s
     if (all.empty() ? comesNear() : endOnBorder(true)) {
         const CompactMesh wider = withWiderBorders(first.mesh, reach);
         const qx::BoxTree tree = meshOctree(wider);
-        takeLonger(meetMeshes({wider, tree}, second, toFirst, 0));
+        takeLonger(meetMeshes({wider, tree}, second, toFirst, 0, &progress));
     }
     return all;
 }
@@ -216,7 +222,9 @@ class Settler {
 }  // namespace
 
 std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix& toSurface,
-                                      const zq_ob& surface, double tolerance) {
+                                      const zq_ob& surface, double tolerance, qxUtil::Progress* progress) {
+    qxUtil::Progress unseen;
+    qxUtil::Progress& seen = progress ? *progress : unseen;
     const std::optional<AffineMatrix> toMesh = toSurface.inverse();
     if (!toMesh || mesh.tree.isEmpty()) return {};
     const Drawn drawn = draw(surface, tolerance);
@@ -227,11 +235,12 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     const Settler settler(mesh, toSurface, *toMesh, surface, 100 * tolerance);
     std::vector<SurfaceChain> chains;
     const double inMesh = tolerance * std::cbrt(std::abs(toMesh->det3x3()));
-    for (const MeshChain& found : meetAllAlong(mesh, {drawn.mesh, tree}, place, inMesh / 10)) {
+    for (const MeshChain& found : meetAllAlong(mesh, {drawn.mesh, tree}, place, inMesh / 10, seen)) {
         const size_t last = found.points.size() - 1;
         std::vector<SurfaceChain::Point> points(last + 1);
         std::vector<char> isSound(last + 1);
         qxUtil::parallelFor(points.size(), 16, [&](size_t i) {
+            if (seen.cancelled()) return;
             const MeshChain::Point& point = found.points[i];
             const size_t before = i > 0            ? i - 1
                                   : found.isClosed ? last - 1

@@ -16,8 +16,10 @@ struct SurfaceChain {
 };
 
 /// The surface may be a face with those that follow in its ring. The matrix carries the mesh into its space, where the tolerance
-/// counts: so far a chain may leave the surface between its points. None where the matrix presses the mesh flat.
+/// counts: so far a chain may leave the surface between its points. None where the matrix presses the mesh flat. After a stop by the user,
+/// which `progress` tells, chains may be missing.
 std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const qxLinear::AffineMatrix& toSurface,
-                                      const zq_ob& surface, double tolerance);
+                                      const zq_ob& surface, double tolerance,
+                                      qxUtil::Progress* progress = nullptr);
 
 }  // namespace qxGeom

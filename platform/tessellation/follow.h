@@ -40,6 +40,15 @@ class Follower {
         }
     }
 
+    /// The same in so many parts at least, where it bends at all.
+    template <class At>
+    void followIn(int parts, const At& at, double from, double to, int degree = 3) {
+        if (parts > 1 && !bends(at, from, to)) parts = 1;
+        for (int i = 0; i < parts; ++i)
+            follow(at, std::lerp(from, to, double(i) / parts), std::lerp(from, to, double(i + 1) / parts),
+                   degree);
+    }
+
  private:
     using Point = qxLinear::Point;
     static constexpr double kShare =
@@ -68,6 +77,18 @@ class Follower {
         const qxLinear::Vector chord = end - start;
         return !(dot(at(std::lerp(from, to, kNextToEnd)) - start, chord) < 0) &&
                !(dot(end - at(std::lerp(to, from, kNextToEnd)), chord) < 0);
+    }
+    /// By more than a line that was meant to be straight.
+    template <class At>
+    bool bends(const At& at, double from, double to) const {
+        constexpr int kPlaces = 5;
+        constexpr double kStraight = 1e-4;
+        const Point start = m_points.back(), end = at(to);
+        for (int i = 1; i < kPlaces; ++i)
+            if (apart2(at(std::lerp(from, to, double(i) / kPlaces)), start, end) >
+                kStraight * kStraight * distance2(start, end))
+                return true;
+        return false;
     }
     template <class At>
     bool sixthsAreNear(const At& at, double from, const Point& start, double to, const Point& end) const {

@@ -57,7 +57,7 @@ class Drawing {
         for (int i = 0; i < spline.cvCount(); ++i)
             cvs.push_back(weighted(spline.cv(i), spline.dim, spline.rational > 0));
         SpanPowers(spline.knots.data(), spline.degree, spline.spans)
-            .draw(cvs, spline.start(), spline.end(), m_limits.tolerance, m_lines.points);
+            .draw(cvs, spline.start(), spline.end(), m_limits.tolerance, m_limits.leastParts, m_lines.points);
         addLine(LineKind::Curve, {0, spline.start(), spline.end()});
     }
 
@@ -99,10 +99,10 @@ class SurfaceDrawing {
           m_powers{{surface.u.knots.data(), surface.u.degree, surface.u.spans},
                    {surface.v.knots.data(), surface.v.degree, surface.v.spans}} {}
 
-    void draw(bool constantV, double at, double from, double to, double tolerance,
+    void draw(bool constantV, double at, double from, double to, const LineLimits& limits,
               std::vector<Point>& points) {
         if (constantV != m_constantV || at != m_at || m_cvs.empty()) setLine(constantV, at);
-        m_powers[!constantV].draw(m_cvs, from, to, tolerance, points);
+        m_powers[!constantV].draw(m_cvs, from, to, limits.tolerance, limits.leastParts, points);
     }
 
  private:
@@ -162,11 +162,12 @@ void Drawing::addDrawn(LineKind kind, const nurbs::DrawnEdge& drawn) {
     std::vector<Point>& points = m_lines.points;
     Follower follower((1 - kOfCubics) * m_limits.tolerance, points);
     points.push_back(drawn.pieces()[0].from);
+    const int count = static_cast<int>(drawn.pieces().size());
     for (const nurbs::DrawnEdge::Piece& piece : drawn.pieces()) {
         const auto at = [&](double s) {
             return piece.from + s * (piece.c[0] + s * (piece.c[1] + s * piece.c[2]));
         };
-        follower.follow(at, 0, 1);
+        follower.followIn((m_limits.leastParts + count - 1) / count, at, 0, 1);
     }
     addLine(kind, {0, drawn.start(), drawn.end()});
 }
@@ -175,7 +176,7 @@ void Drawing::addFace(const zq_surface* surface, const zq_face* face) {
     if (nurbs::isSound(surface) && surface->dim == 3) {
         SurfaceDrawing drawing(*surface);
         const auto add = [&](LineKind kind, bool constantV, double at, double from, double to) {
-            drawing.draw(constantV, at, from, to, m_limits.tolerance, m_lines.points);
+            drawing.draw(constantV, at, from, to, m_limits, m_lines.points);
             addLine(kind, {at, from, to});
         };
         const zq_surface::Direction &u = surface->u, &v = surface->v;
@@ -244,13 +245,13 @@ Lines drawLines(const zq_ob* geometry, const LineLimits& limits) {
     return drawing.take();
 }
 
-Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, double tolerance) {
-    Drawing drawing({tolerance});
+Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, const LineLimits& limits) {
+    Drawing drawing(limits);
     if (!uvCurve || !nurbs::isSound(surface)) return {};
     zq_for_ring(uvCurve->first, [&](const zq_spline* piece) {
         // On its own: pieces needn't meet.
         const ZqOwned<zq_curve> alone(zq_crv_bs(zq_copy(piece)));
-        drawing.addDrawn(LineKind::Curve, {*alone, *surface, Drawing::kOfCubics * tolerance});
+        drawing.addDrawn(LineKind::Curve, {*alone, *surface, Drawing::kOfCubics * limits.tolerance});
     });
     return drawing.take();
 }

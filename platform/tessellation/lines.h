@@ -73,6 +73,7 @@ struct LineLimits {
     /// Into how many parts lines of constant u, and of constant v, divide each span of a surface. 0: there are none.
     int stepsU = 1, stepsV = 1;
     bool withTrims = true;  ///< else the edges of trimmed faces have no points
+    int leastParts = 1;     ///< of each span that bends, and of each edge, whatever the tolerance
 
     bool operator==(const LineLimits&) const = default;
 };
@@ -81,7 +82,7 @@ struct LineLimits {
 Lines drawLines(const zq_ob* geometry, const LineLimits& limits);
 
 /// A curve in the parameters of a surface, a line for each piece.
-Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, double tolerance);
+Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, const LineLimits& limits);
 
 /// Many at once on all cores. After a stop by the user, which `progress` tells, those that weren't reached are empty.
 struct LineRequest {

@@ -63,7 +63,7 @@ void SpanPowers::inSpan(const std::vector<Weighted>& cvs, int span, double from,
 }
 
 void SpanPowers::draw(const std::vector<Weighted>& cvs, double from, double to, double tolerance,
-                      std::vector<Point>& points) const {
+                      int leastParts, std::vector<Point>& points) const {
     Follower follower(tolerance, points);
     bool isFirst = true;
     for (int span = nurbs::findSpan(m_knots, m_degree, m_spans, from); span < m_spans; ++span) {
@@ -72,7 +72,7 @@ void SpanPowers::draw(const std::vector<Weighted>& cvs, double from, double to, 
         if (!(high > low)) continue;
         inSpan(cvs, span, low, high, [&](const auto& at, double a, double b) {
             if (isFirst) points.push_back(at(a));
-            follower.follow(at, a, b, m_degree);
+            follower.followIn(leastParts, at, a, b, m_degree);
         });
         isFirst = false;
     }

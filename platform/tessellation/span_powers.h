@@ -16,8 +16,8 @@ class SpanPowers {
  public:
     SpanPowers(const double* knots, int degree, int spans);
 
-    /// Appends the polyline that follows the spline of these control points through a part of its domain.
-    void draw(const std::vector<Weighted>& cvs, double from, double to, double tolerance,
+    /// Appends the polyline that follows the spline of these control points through a part of its domain. See `LineLimits`.
+    void draw(const std::vector<Weighted>& cvs, double from, double to, double tolerance, int leastParts,
               std::vector<qxLinear::Point>& points) const;
 
  private:

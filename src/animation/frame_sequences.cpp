@@ -13,11 +13,11 @@ struct Key {
     double value;
 };
 
-const IMG_Source& sourceOf(const ImagePlane& plane, AI_Frames which) {
+const IMG_Source& sourceOf(const VW_Image& plane, AI_Frames which) {
     return which == AI_Frames::Mask ? plane.mask : plane.picture;
 }
 
-bool animate(ImagePlane& plane, AI_Frames which, const std::vector<Key>& keys, Aa_TangentType in,
+bool animate(VW_Image& plane, AI_Frames which, const std::vector<Key>& keys, Aa_TangentType in,
              Aa_TangentType out) {
     constexpr int32_t kFrame = 0, kMaskFrame = 17;
     const AI_Item item{ITEM_IMAGE_PLANE, &plane};
@@ -34,7 +34,7 @@ bool animate(ImagePlane& plane, AI_Frames which, const std::vector<Key>& keys, A
 
 }  // namespace
 
-bool AI_animate_frames(ImagePlane& plane, AI_Frames which) {
+bool AI_animate_frames(VW_Image& plane, AI_Frames which) {
     const auto& [file, first, last, step, offset] = sourceOf(plane, which);
     if (step == 0 || !IMG_frame(file)) return false;
     const float start = float(first) + offset;
@@ -44,7 +44,7 @@ bool AI_animate_frames(ImagePlane& plane, AI_Frames which) {
         AN_TAN_LINEAR_IN, AN_TAN_LINEAR_OUT);
 }
 
-bool AI_animate_frames_on_disk(ImagePlane& plane, AI_Frames which) {
+bool AI_animate_frames_on_disk(VW_Image& plane, AI_Frames which) {
     std::vector<Key> keys;
     for (const int32_t frame : IMG_frames_on_disk(sourceOf(plane, which).file))
         keys.push_back({float(frame) + sourceOf(plane, which).offset, double(frame)});

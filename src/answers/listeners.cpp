@@ -24,6 +24,8 @@ void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_cmd_listen_to_replays();
+void MO_mesh_curves_listen();
+void MO_networks_listen();
 void MO_patchworks_listen();
 void MO_planes_listen();
 void MO_playback_listen();
@@ -50,11 +52,13 @@ static constinit const Question<void()> listeners[] = {
     CN_listen,
     Ir_listen,
     MO_blend_listen_to_replays,  // while they know who was built from what came back
+    MO_mesh_curves_listen,       // while they know who has made what goes
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_to_replays,
     MO_cmd_listen_for_highlights,
     MO_cage_users_listen,
+    MO_networks_listen,
     MO_blend_listen,
     DISP_listen,
     DISP_clouds_listen,

@@ -24,8 +24,9 @@ struct CD_Cloud {
     enum Flag : uint32_t {
         Visible = 1,
         Picked = 2,
-        PartlyPicked = 8,  ///< never with the one before
-        Cut = 32,          ///< a part of what it was
+        PartlyPicked = 8,   ///< never with the one before
+        HistoryInput = 16,  ///< things are made from it, as who draws the scene has to know
+        Cut = 32,           ///< a part of what it was
     };
     enum Kind : uint32_t {
         Plain = 0,

@@ -4,8 +4,10 @@
 #include <vector>
 
 #include "base/signals.h"
+#include "clouds/clouds.h"
 #include "commands/history.h"
 #include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -55,15 +57,21 @@ class Marks {
             displayable->flags &= ~DISP_HISTORY_INPUT;
             if (of(displayable.get()) & kInput) displayable->flags |= DISP_HISTORY_INPUT;
         }
+        for (CD_Cloud* cloud = CD_first_cloud(); cloud; cloud = CD_next_cloud(cloud)) {
+            cloud->flags &= ~CD_Cloud::HistoryInput;
+            if (of(cloud) & kInput) cloud->flags |= CD_Cloud::HistoryInput;
+        }
     }
 
  private:
     static const void* objectOf(const CommandThing& thing) {
         if (thing.curve) return thing.curve;
+        if (thing.cloud) return thing.cloud;
         return thing.node ? static_cast<const void*>(thing.node) : thing.displayable;
     }
     /// What is hidden isn't picked for others to see.
     static bool isSource(const CommandThing& input) {
+        if (input.cloud) return input.cloud->has(CD_Cloud::Picked);
         if (input.curve || !input.node) return input.isPicked();
         if (DU_is_unselectable(input.node)) return false;
         if (DAG_test_pick_word(input.node, PICK_ACTIVE | PICK_BELOW_ACTIVE | PICK_RELATED)) return true;
@@ -80,6 +88,11 @@ class Marks {
     bool markGrounds(const MO_Blend_Curve& curve) {
         bool followsPick = false;
         for (const auto& point : curve.points) {
+            if (const auto* its = dynamic_cast<const qxDMD::CloudPoint*>(point->place->base().get());
+                its && its->isValid()) {
+                m_marks[its->cloud()] |= kInput;
+                followsPick = followsPick || isSource(its->cloud());
+            }
             const auto* base = dynamic_cast<const qxDMD::GroundedPoint*>(point->place->base().get());
             if (!base || !base->isValid()) continue;
             const auto* drawn = dynamic_cast<const qxDMD::CurveOnSurfacePoint*>(base);

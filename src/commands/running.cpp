@@ -1,6 +1,7 @@
 // How commands run: in the update cycle, or because somebody says so.
 #include <exception>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <unordered_set>
 #include <utility>
@@ -20,6 +21,7 @@
 #include "commands/lost_inputs.h"
 #include "commands/meant_hidden.h"
 #include "commands/others_in_groups.h"
+#include "commands/progress.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
@@ -62,6 +64,7 @@ struct Work {
     const MO_Command& its;
     std::vector<std::function<void()>> later;
     std::optional<std::unordered_set<const MO_Command*>> followers;  ///< once somebody has asked
+    std::unique_ptr<qxUtil::Progress> progress;                      ///< the same
 
  private:
     static inline Work* s_innermost = nullptr;
@@ -118,6 +121,26 @@ void MO_cmd_after_work(const MO_Command& command, std::function<void()> act) {
 
 MO_Command* MO_cmd_current() {
     return atWork;
+}
+
+qxRTB::Signal<qxUtil::Progress*>& MO_signal_cmd_progress() {
+    static qxRTB::Signal<qxUtil::Progress*> signal;
+    return signal;
+}
+
+qxUtil::Progress* MO_cmd_progress() {
+    Work* const work = atWork ? Work::of(*atWork) : nullptr;
+    if (!work) return nullptr;
+    if (!work->progress) {
+        work->progress = std::make_unique<qxUtil::Progress>();
+        MO_signal_cmd_progress().send(work->progress.get());
+    }
+    return work->progress.get();
+}
+
+bool MO_cmd_is_stopped() {
+    const Work* const work = atWork ? Work::of(*atWork) : nullptr;
+    return work && work->progress && work->progress->cancelled();
 }
 
 static std::unordered_set<const MO_Command*> followersOf(const MO_Command& command) {
@@ -252,7 +275,7 @@ int runWithWhatIsThere(BaseCommand& object) {
     const MO_Command& command = *object.command();
     if (const auto without = MO_wait_with_inputs(command, RunWithout::IsToBeTried)) return *without;
     const int status = runAlongEdgesThere(object);
-    if (status == 0 || ResultsOfRun::isAnyShown()) return status;
+    if (status == 0 || ResultsOfRun::isAnyShown() || MO_cmd_is_stopped()) return status;
     return MO_wait_with_inputs(command, RunWithout::HasFailed).value_or(status);
 }
 

@@ -23,7 +23,7 @@ double distanceFrom(const AR_camera_info& camera) {
     return std::max(kLeast, near * far / (far - (far - near) / kSteps));
 }
 
-void replace(const ImagePlane& plane) {
+void replace(const VW_Image& plane) {
     PaintPicture picture = IMG_shown(plane);
     if (picture.isEmpty()) {
         if (!plane.picture.file.empty())

@@ -6,6 +6,7 @@
 #include "animation/item_life.h"
 #include "display/views/film.h"
 #include "display/views/views.h"
+#include "events/events.h"
 #include "files/scenes/merge.h"
 #include "scene/viewing/cameras.h"
 #include "universe/names.h"
@@ -23,7 +24,7 @@ IMG_Rectangle pixelsOf(const VO_Window* window) {
     return {0, 0, double(window->size[0]), double(window->size[1])};
 }
 
-void fitInto(ImagePlane& plane, const IMG_Rectangle& view) {
+void fitInto(VW_Image& plane, const IMG_Rectangle& view) {
     const double aspect = plane.size[1] > 0 ? double(plane.size[0]) / plane.size[1] : 1;
     const double width = view.height * aspect;
     plane.place = {view.x + (view.width - width) / 2, view.y, width, view.height};
@@ -32,26 +33,30 @@ void fitInto(ImagePlane& plane, const IMG_Rectangle& view) {
 /// Frees those that go from all scenes, and from the one that is being read, which is in no list.
 template <class Goes>
 void eraseEverywhere(Goes goes) {
+    std::vector<std::unique_ptr<VW_Image>> gone;  // who hears of one may delete others
     const auto eraseIn = [&](VO_Universe* universe) {
         if (!universe || !universe->imagePlanes) return;
-        std::erase_if(universe->imagePlanes->all, [&](const auto& each) {
-            if (!goes(*each)) return false;
+        auto& all = universe->imagePlanes->all;
+        const auto going = std::ranges::stable_partition(all, [&](const auto& each) { return !goes(*each); });
+        for (auto& each : going) {
             AI_item_gone({ITEM_IMAGE_PLANE, each.get()});
             Ar_Release_Name(universe->shaderNames.get(), each->name.c_str());
-            return true;
-        });
+            gone.push_back(std::move(each));
+        }
+        all.erase(going.begin(), going.end());
     };
     eraseIn(VO_getUniverse());
     for (VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each)) eraseIn(each);
+    for (const auto& each : gone) MSG_send_image_plane_destroyed(each.get());
 }
 
 }  // namespace
 
-ImagePlane* IMG_create(AR_camera_info* camera, const VO_Window* window, const std::string& file) {
+VW_Image* IMG_create(AR_camera_info* camera, const VO_Window* window, const std::string& file) {
     VO_Universe* const universe = VO_getUniverse();
     if (!camera || !universe) return nullptr;
     if (!universe->imagePlanes) universe->imagePlanes = std::make_shared<ImagePlaneList>();
-    ImagePlane& plane = *universe->imagePlanes->all.emplace_back(std::make_unique<ImagePlane>());
+    VW_Image& plane = *universe->imagePlanes->all.emplace_back(std::make_unique<VW_Image>());
     plane.camera = camera;
     IMG_set_name(plane, file.substr(file.find_last_of("/\\") + 1));
     IMG_set_file(plane, file);
@@ -59,28 +64,28 @@ ImagePlane* IMG_create(AR_camera_info* camera, const VO_Window* window, const st
     return &plane;
 }
 
-void IMG_delete(ImagePlane* plane) {
+void IMG_delete(VW_Image* plane) {
     if (!plane) return;
-    eraseEverywhere([=](const ImagePlane& each) { return &each == plane; });
+    eraseEverywhere([=](const VW_Image& each) { return &each == plane; });
 }
 
 void IMG_forget_camera(const AR_camera_info* camera) {
-    eraseEverywhere([=](const ImagePlane& each) { return each.camera == camera; });
+    eraseEverywhere([=](const VW_Image& each) { return each.camera == camera; });
 }
 
-void IMG_set_name(ImagePlane& plane, const std::string& name) {
+void IMG_set_name(VW_Image& plane, const std::string& name) {
     const std::string wanted = name.empty() ? "Image" : fileSafeName(name);
     if (wanted == plane.name) return;
     if (!plane.name.empty()) VO_removeShaderName(plane.name.c_str());
     VO_makeUniqueShaderName(wanted.c_str(), &plane.name);
 }
 
-std::vector<ImagePlane*> IMG_of_camera(const AR_camera_info* camera) {
-    std::vector<ImagePlane*> found;
+std::vector<VW_Image*> IMG_of_camera(const AR_camera_info* camera) {
+    std::vector<VW_Image*> found;
     if (const ImagePlaneList* list = VO_getUniverseImagePlanes(nullptr))
         for (const auto& each : list->all)
             if (each->camera == camera) found.push_back(each.get());
-    std::ranges::stable_sort(found, {}, &ImagePlane::depth);
+    std::ranges::stable_sort(found, {}, &VW_Image::depth);
     return found;
 }
 
@@ -112,14 +117,14 @@ IMG_Rectangle IMG_view(const VO_Window* window) {
     return {box[0], box[1], box[3] - box[0], box[4] - box[1]};
 }
 
-IMG_Rectangle IMG_in_window(const ImagePlane& plane, const VO_Window* window) {
+IMG_Rectangle IMG_in_window(const VW_Image& plane, const VO_Window* window) {
     const IMG_Rectangle view = IMG_view(window), pixels = pixelsOf(window), &place = plane.place;
     if (!isSize(view.width, view.height)) return {};
     const double x = pixels.width / view.width, y = pixels.height / view.height;
     return {(place.x - view.x) * x, (place.y - view.y) * y, place.width * x, place.height * y};
 }
 
-bool IMG_put_in_window(ImagePlane& plane, const VO_Window* window, const IMG_Rectangle& there) {
+bool IMG_put_in_window(VW_Image& plane, const VO_Window* window, const IMG_Rectangle& there) {
     const IMG_Rectangle view = IMG_view(window), pixels = pixelsOf(window);
     if (!isSize(there.width, there.height) || !isSize(view.width, view.height)) return false;
     if (!std::isfinite(there.x) || !std::isfinite(there.y)) return false;
@@ -128,7 +133,7 @@ bool IMG_put_in_window(ImagePlane& plane, const VO_Window* window, const IMG_Rec
     return true;
 }
 
-bool IMG_scale(ImagePlane& plane, double x, double y, double factorX, double factorY) {
+bool IMG_scale(VW_Image& plane, double x, double y, double factorX, double factorY) {
     constexpr double kLeast = 1e-3;
     const IMG_Rectangle before = plane.place;
     const double width = before.width * factorX, height = before.height * factorY;
@@ -138,7 +143,7 @@ bool IMG_scale(ImagePlane& plane, double x, double y, double factorX, double fac
     return true;
 }
 
-IMG_Drawn IMG_drawn(const ImagePlane& plane, const VO_Window* window) {
+IMG_Drawn IMG_drawn(const VW_Image& plane, const VO_Window* window) {
     const IMG_Rectangle all = IMG_in_window(plane, window), pixels = pixelsOf(window);
     if (!isSize(all.width, all.height)) return {};
     const double left = std::max(all.x, 0.0), right = std::min(all.x + all.width, pixels.width);

@@ -48,7 +48,7 @@ struct IMG_Source {
 /// What makes parts of a picture transparent.
 enum class IMG_Cut : int32_t { None, Key, Mask };
 
-struct ImagePlane {
+struct VW_Image {
     AR_camera_info* camera = nullptr;
     std::string name;  ///< in the name space of nodes and shaders
     IMG_Source picture, mask;
@@ -69,7 +69,7 @@ struct ImagePlane {
 };
 
 template <class Io>
-void fields(Io& io, ImagePlane& i) {
+void fields(Io& io, VW_Image& i) {
     io("camera", i.camera, ByHand);
     io("painted", i.painted, ByHand);
     io("name", i.name, NotCopied);
@@ -89,47 +89,47 @@ void fields(Io& io, ImagePlane& i) {
 }
 
 struct ImagePlaneList {
-    std::vector<std::unique_ptr<ImagePlane>> all;
+    std::vector<std::unique_ptr<VW_Image>> all;
 };
 
 // ---- Life
 
 /// In the current scene, named after its file: as high as the window's view, and in its middle. Null without a camera or a scene.
-ImagePlane* IMG_create(AR_camera_info* camera, const VO_Window* window, const std::string& file);
-void IMG_delete(ImagePlane* plane);
+VW_Image* IMG_create(AR_camera_info* camera, const VO_Window* window, const std::string& file);
+void IMG_delete(VW_Image* plane);
 /// The camera is being freed, in whichever scene it is.
 void IMG_forget_camera(const AR_camera_info* camera);
 /// Takes a free name like this one, without what file names can't have.
-void IMG_set_name(ImagePlane& plane, const std::string& name);
+void IMG_set_name(VW_Image& plane, const std::string& name);
 /// Those of a camera in the current scene, in the order in which they are drawn.
-std::vector<ImagePlane*> IMG_of_camera(const AR_camera_info* camera);
+std::vector<VW_Image*> IMG_of_camera(const AR_camera_info* camera);
 
 // ---- Pictures
 
 /// False, and the picture is empty, where there is no such image.
-bool IMG_set_file(ImagePlane& plane, const std::string& file);
-void IMG_paint(ImagePlane& plane, PaintPicture picture);
+bool IMG_set_file(VW_Image& plane, const std::string& file);
+void IMG_paint(VW_Image& plane, PaintPicture picture);
 /// Writes what was painted over the plane's file, or where its name points. False where that isn't possible.
-bool IMG_save(ImagePlane& plane, ImageFormat format);
+bool IMG_save(VW_Image& plane, ImageFormat format);
 /// Of the current scene. The function may change their names.
 void IMG_each_file_name(const std::function<void(std::string&)>& visit);
 /// What is seen of it: cropped, cut, and with its colours changed. Empty without a picture.
-PaintPicture IMG_shown(const ImagePlane& plane);
+PaintPicture IMG_shown(const VW_Image& plane);
 
 // ---- Places. Windows are measured from their lower left corner; without one, all are 645 by 486 pixels, and a unit wide and high.
 
 /// What the window shows, in view units.
 IMG_Rectangle IMG_view(const VO_Window* window);
 /// In pixels of the window.
-IMG_Rectangle IMG_in_window(const ImagePlane& plane, const VO_Window* window);
+IMG_Rectangle IMG_in_window(const VW_Image& plane, const VO_Window* window);
 /// False, with nothing changed, for sizes that aren't above 0, and for what is no number.
-bool IMG_put_in_window(ImagePlane& plane, const VO_Window* window, const IMG_Rectangle& pixels);
+bool IMG_put_in_window(VW_Image& plane, const VO_Window* window, const IMG_Rectangle& pixels);
 /// About a point of the view, which stays where it is. False for factors that would leave less than a thousandth.
-bool IMG_scale(ImagePlane& plane, double x, double y, double factorX, double factorY);
+bool IMG_scale(VW_Image& plane, double x, double y, double factorX, double factorY);
 
 struct IMG_Drawn {
     IMG_Rectangle window;  ///< in its pixels
     IMG_Rectangle source;  ///< in pixels of the picture that is shown
 };
 /// What lies within the window. Without a size where nothing does.
-IMG_Drawn IMG_drawn(const ImagePlane& plane, const VO_Window* window);
+IMG_Drawn IMG_drawn(const VW_Image& plane, const VO_Window* window);

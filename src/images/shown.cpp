@@ -25,7 +25,7 @@ AR_Hsv hsvOf(const uint8_t* color) {
 /// Tells pixels of the key's colour from others.
 class Key {
  public:
-    explicit Key(const ImagePlane& plane) : m_plane(plane), m_key(hsvOf(plane.key)) {}
+    explicit Key(const VW_Image& plane) : m_plane(plane), m_key(hsvOf(plane.key)) {}
 
     bool hides(const PaintPixel& pixel) const {
         const AR_Hsv color = hsvOf(pixel.data());
@@ -41,11 +41,11 @@ class Key {
         constexpr float kLeast = 0.004F;
         return difference < std::max(m_plane.keyRanges[range], kLeast);
     }
-    const ImagePlane& m_plane;
+    const VW_Image& m_plane;
     AR_Hsv m_key;
 };
 
-PaintPixel graded(const ImagePlane& plane, PaintPixel pixel) {
+PaintPixel graded(const VW_Image& plane, PaintPixel pixel) {
     for (size_t i = 0; i < pixel.size(); ++i) {
         const float value = float(pixel[i]) * plane.gain[i] + 255 * plane.offset[i];
         pixel[i] = uint8_t(std::lround(std::clamp(value, 0.0F, 255.0F)));
@@ -94,14 +94,14 @@ PaintPicture cropped(PaintPicture picture, const IMG_Rectangle& crop) {
     return PNT_composite(part);
 }
 
-void setSize(ImagePlane& plane, const PaintPicture& picture) {
+void setSize(VW_Image& plane, const PaintPicture& picture) {
     plane.size[0] = picture.width();
     plane.size[1] = picture.height();
 }
 
 }  // namespace
 
-bool IMG_set_file(ImagePlane& plane, const std::string& file) {
+bool IMG_set_file(VW_Image& plane, const std::string& file) {
     plane.picture.file = file;
     plane.painted = PaintPicture();
     const PaintPicture picture = read(file);
@@ -111,12 +111,12 @@ bool IMG_set_file(ImagePlane& plane, const std::string& file) {
     return !picture.isEmpty();
 }
 
-void IMG_paint(ImagePlane& plane, PaintPicture picture) {
+void IMG_paint(VW_Image& plane, PaintPicture picture) {
     plane.painted = std::move(picture);
     setSize(plane, plane.painted);
 }
 
-bool IMG_save(ImagePlane& plane, ImageFormat format) {
+bool IMG_save(VW_Image& plane, ImageFormat format) {
     const std::string found = AR_expand_image_name(plane.picture.file);
     const std::string& path = found.empty() ? plane.picture.file : found;
     if (path.empty() || !saveWhole(path, SID_encode_picture(plane.painted, format))) return false;
@@ -132,7 +132,7 @@ void IMG_each_file_name(const std::function<void(std::string&)>& visit) {
             if (!source->file.empty()) visit(source->file);
 }
 
-PaintPicture IMG_shown(const ImagePlane& plane) {
+PaintPicture IMG_shown(const VW_Image& plane) {
     PaintPicture picture = plane.painted.isEmpty() ? read(plane.picture.file) : plane.painted;
     if (picture.isEmpty()) return picture;
     const Key key(plane);

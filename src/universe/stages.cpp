@@ -251,6 +251,7 @@ bool VO_StageAPI_delete(const char* name) {
 
 bool VO_StageAPI_deleteAll() {
     if (!VO_getUniverse()) return false;
+    api_status_printf("Deleting...");
     const qxHearthBase::RecordsStay stay;
     std::vector<VO_Universe*> all;  // not the fresh one, nor what programs make in answer
     for (const VO_Stage* stage = stages.top; stage; stage = stage->next()) all.push_back(stage->universe());

@@ -150,6 +150,8 @@ TEST_F(Clouds, CarryPoints) {
         expectNear(start->place->position(), second);
     };
     expectMarks({4, 2, 8}, {4, 0, 0});
+    MSG_send_pre_refresh();
+    EXPECT_TRUE(cloud.has(CD_Cloud::HistoryInput)) << "of the blend curve";
     const Point pivot = CD_box(cloud).mid();
     CD_move_to(cloud, pivot + qxLinear::Vector(10, 0, 0));
     expectMarks({14, 2, 8}, {14, 0, 0});

@@ -119,6 +119,25 @@ TEST_F(BranchPolygons, TolerancesHoldWhereverInstancesStand) {
     EXPECT_LT(count(MO_make_polygons(small, task)), needed / 5);
 }
 
+TEST_F(BranchPolygons, TheEnvironmentTellsRenderersHowNearTheyComeToAll) {
+    Dag_node* ball = add(face_tests::makeSphere(10));
+    const PolygonTask task{.by = By::Renderer};
+    const int usual = count(MO_make_polygons(ball, task)),
+              within = count(MO_make_polygons(ball, {.params = {.tolerance = 0.001}}));
+    const struct {
+        const char* value;
+        int least, most;
+    } cases[] = {{"0.001", within, 3 * within}, {"1e-1", 1, within / 5}, {"0", usual, usual},
+                 {"-1", usual, usual},          {"nan", usual, usual},   {"inf", usual, usual},
+                 {"fine", usual, usual}};
+    for (const auto& [value, least, most] : cases) {
+        setenv("VOREL_ZQ_FTOL", value, 1);
+        const int made = count(MO_make_polygons(ball, task));
+        EXPECT_TRUE(made >= least && made <= most) << value << ": " << made;
+    }
+    unsetenv("VOREL_ZQ_FTOL");
+}
+
 /// With a hole, in a group that mirrors.
 TEST_F(BranchPolygons, FacesAreFilledOnTheSideOfTheirNormal) {
     const auto square = [](double from, double to, bool isClockwise) {

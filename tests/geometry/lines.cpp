@@ -123,6 +123,20 @@ TEST(Lines, EndAtTrims) {
     EXPECT_EQ(ends, 12);
 }
 
+TEST(Lines, SpansThatBendHaveAsManyPartsAsTheUserAsksFor) {
+    const face_tests::Surface sheet = makeSheet(5, 10, [](double x, double) { return x * x / 100; });
+    const Lines few = qxTess::drawLines(sheet.get(), {.tolerance = 1}),
+                many = qxTess::drawLines(sheet.get(), {.tolerance = 1, .leastParts = 7});
+    ASSERT_EQ(few.size(), many.size());
+    for (size_t i = 0; i < many.size(); ++i) {
+        const bool isBent = many[i].front()[0] != many[i].back()[0];
+        EXPECT_EQ(few[i].size(), 3U) << "two spans";
+        EXPECT_EQ(many[i].size(), isBent ? 15U : 3U) << i;
+        if (isEdge(many, i)) continue;
+        EXPECT_LE(deviationOnSurface(many, i, sheet.get()), 0.01) << i;
+    }
+}
+
 TEST(Lines, SidesThatAreOnePlaceAreDrawnOnce) {
     // Around u closed, with a pole at either end of v
     const Lines lines = qxTess::drawLines(makeSphere(10).get(), {0.01, 0, 0});

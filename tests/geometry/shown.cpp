@@ -1,5 +1,7 @@
 #include "geometry/meshes/shown.h"
 
+#include <cstdlib>
+
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "base/progress.h"
@@ -67,6 +69,25 @@ TEST_F(Shown, GrownNodesGetFinerLines) {
     EXPECT_GT(MO_shown_lines(recordOf(node))->points.size(), 3 * before);
     MO_set_node_scale(node, {1, 1, 1});
     EXPECT_EQ(MO_shown_lines(recordOf(node))->points.size(), before);
+}
+
+/// In processes of their own: the environment is read once.
+TEST_F(Shown, LinesHaveTheirLeastPartsFromTheEnvironment) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const struct {
+        const char *threshold, *fewest, *most;
+        int parts;
+    } cases[] = {{nullptr, "30", "40", 1}, {"0.5", "30", "40", 1},   {"0.95", "30", "40", 1},
+                 {"none", "30", "40", 1},  {"0.25", "30", "30", 30}, {"0.1", nullptr, nullptr, 9},
+                 {"0.1", "1", "300", 9}};
+    const auto ask = [](const auto& its) {
+        const std::pair<const char*, const char*> all[] = {{"VOREL_ITERMATS_SEGS_THRESHOLD", its.threshold},
+                                                           {"VOREL_ITERMATS_MIN_SEGS", its.fewest},
+                                                           {"VOREL_ITERMATS_MAX_SEGS", its.most}};
+        for (const auto& [name, value] : all) value ? setenv(name, value, 1) : unsetenv(name);
+        std::exit(MO_least_line_parts());
+    };
+    for (const auto& each : cases) EXPECT_EXIT(ask(each), testing::ExitedWithCode(each.parts), "");
 }
 
 TEST_F(Shown, TrimsCutLinesAndCurvesOnTheSurface) {

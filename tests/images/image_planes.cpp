@@ -9,6 +9,7 @@
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_view.h"
+#include "display/views/drawable.h"
 #include "display/views/views.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
@@ -68,7 +69,7 @@ class ImagePlanes : public SceneFiles {
 
 TEST_F(ImagePlanes, LieInViewsAndFollowWindows) {
     VO_Window* const top = open(4);
-    ImagePlane& plane = *IMG_create(top->camera, top, save("paper.png"));
+    VW_Image& plane = *IMG_create(top->camera, top, save("paper.png"));
     EXPECT_EQ(plane.name, "paperpng");
     const IMG_Rectangle fitted = IMG_in_window(plane, top);
     EXPECT_NEAR(fitted.height, 200, 1e-9);
@@ -96,7 +97,7 @@ TEST_F(ImagePlanes, LieInViewsAndFollowWindows) {
 
 TEST_F(ImagePlanes, ShowWhatIsLeftOfTheirPictures) {
     VO_Window* const top = open(4);
-    ImagePlane& plane = *IMG_create(top->camera, top, save("a.png"));
+    VW_Image& plane = *IMG_create(top->camera, top, save("a.png"));
     EXPECT_EQ(IMG_shown(plane).pixel(0, 49), kBlue) << "upright";
     plane.cut = IMG_Cut::Key;
     plane.gain[0] = 0.5;
@@ -134,9 +135,9 @@ TEST_F(ImagePlanes, ShowWhatIsLeftOfTheirPictures) {
 
 TEST_F(ImagePlanes, GoWithTheirCameras) {
     VO_Window *const top = open(4), *const front = open(WIN_FRONT);
-    ImagePlane* const back = IMG_create(top->camera, top, save("a.png"));
-    ImagePlane* const near = IMG_create(top->camera, top, "");
-    ImagePlane* const other = IMG_create(front->camera, front, save("a.png"));
+    VW_Image* const back = IMG_create(top->camera, top, save("a.png"));
+    VW_Image* const near = IMG_create(top->camera, top, "");
+    VW_Image* const other = IMG_create(front->camera, front, save("a.png"));
     EXPECT_NE(back->name, other->name);
     near->depth = 2;
     EXPECT_EQ(IMG_of_camera(top->camera), (std::vector{back, near}));
@@ -148,7 +149,11 @@ TEST_F(ImagePlanes, GoWithTheirCameras) {
     EXPECT_TRUE(IMG_of_camera(camera).empty());
     EXPECT_FALSE(VO_lookupShaderName(name.c_str()));
     EXPECT_EQ(IMG_of_camera(front->camera), std::vector{other});
+    // Without perspective a camera shows itself by its eye, while there is something in its view.
+    EXPECT_TRUE(DI_is_node_drawable(front->camera->eyeNode));
+    EXPECT_FALSE(DI_is_node_drawable(front->camera->viewNode));
     IMG_delete(other);
+    EXPECT_FALSE(DI_is_node_drawable(front->camera->eyeNode));
     EXPECT_TRUE(scene->imagePlanes->all.empty());
     EXPECT_FALSE(IMG_create(nullptr, front, "a"));
 }
@@ -157,7 +162,7 @@ TEST_F(ImagePlanes, StepThroughFrames) {
     VO_Window* const top = open(4);
     for (const char* name : {"s.0003.png", "s.0007.png", "s.0011.png", "t.0004.png", "s.0005.tif"})
         save(name);
-    ImagePlane& plane = *IMG_create(top->camera, top, folder + "/s.0003.png");
+    VW_Image& plane = *IMG_create(top->camera, top, folder + "/s.0003.png");
     EXPECT_EQ(IMG_frames_on_disk(plane.picture.file), (std::vector{3, 7, 11}));
     const auto frameAt = [&](float time) {
         double frame = -1;
@@ -200,7 +205,7 @@ TEST_F(ImagePlanes, AreCanvasesOnceReadFromFiles) {
     VO_Window *const top = open(4), *const perspective = open(WIN_PERSP);
     std::vector<Point> corners;  // lower left, as the cameras see them
     for (VO_Window* const window : {top, perspective}) {
-        ImagePlane& plane = *IMG_create(window->camera, window, save("a.png"));
+        VW_Image& plane = *IMG_create(window->camera, window, save("a.png"));
         ASSERT_TRUE(IMG_put_in_window(plane, window, {100, 20, 200, 100}));
         corners.emplace_back(plane.place.x, plane.place.y, 0);
     }

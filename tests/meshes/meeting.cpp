@@ -17,7 +17,7 @@ std::vector<MeshChain> meet(const CompactMesh& a, const CompactMesh& b, const Af
                             double tolerance = 1e-4,
                             decltype(qxGeom::meetMeshes)* find = qxGeom::meetMeshes) {
     const qx::BoxTree first = meshOctree(a), second = meshOctree(b);
-    return find({a, first}, {b, second}, place, tolerance);
+    return find({a, first}, {b, second}, place, tolerance, nullptr);
 }
 double lengthOf(const MeshChain& chain) {
     double sum = 0;

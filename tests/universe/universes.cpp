@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "../answered.h"
+#include "../messages.h"
 #include "base/os/files.h"
 #include "base/signals.h"
 #include "base/undo.h"
@@ -109,7 +110,9 @@ TEST_F(Universes, DeletingTheLastStageLeavesAFreshOne) {
     EXPECT_EQ(VO_getUniverse()->name, "DefaultStage");
     EXPECT_EQ(VO_Stage::activeStage()->universe(), VO_getUniverse());
     EXPECT_EQ(VO_getEnvironmentUniverse(), VO_getUniverse());
+    const Messages told;
     EXPECT_TRUE(VO_StageAPI_deleteAll());
+    EXPECT_EQ(told.text(), "Deleting...\n");
     EXPECT_NE(VO_getUniverse(), nullptr);
 }
 

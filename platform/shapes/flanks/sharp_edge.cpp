@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "base/finite.h"
+#include "base/progress.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -206,7 +207,7 @@ void orient(std::vector<Section>& sections) {
 /// All planes in one go. Of several lines in a plane the one nearest to the guide counts. Open ends are read a little before them: the
 /// mesh may end there, and not quite along the plane.
 std::vector<Section> sectionsOf(const qxGeom::SortedMesh& mesh, const std::vector<Station>& stations,
-                                bool isClosed) {
+                                bool isClosed, qxUtil::Progress* progress) {
     constexpr double kInset = 0.04;  // by the radius
     qxGeom::CompactMesh planes;
     const Point origin = stations[0].frame.origin;
@@ -228,7 +229,7 @@ std::vector<Section> sectionsOf(const qxGeom::SortedMesh& mesh, const std::vecto
 
     std::vector<std::vector<Flat>> nearest(stations.size());
     std::vector<double> distances(stations.size(), HUGE_VAL);
-    for (const qxGeom::MeshChain& chain : meetMeshes(mesh, {planes, tree}, place, 0)) {
+    for (const qxGeom::MeshChain& chain : meetMeshes(mesh, {planes, tree}, place, 0, progress)) {
         const size_t number = chain.points[0].second.triangle / 2;
         const RailFrame& frame = stations[number].frame;
         std::vector<Flat> points;
@@ -451,11 +452,13 @@ ZqOwned<zq_spline> steadyThrough(const std::vector<Point>& points, const std::ve
 }  // namespace
 
 ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
-                                     const zq_spline& guide, const std::function<double(double)>& radiusAt) {
+                                     const zq_spline& guide, const std::function<double(double)>& radiusAt,
+                                     qxUtil::Progress* progress) {
     const bool isClosed = zq_q_bs_clsd(&guide) == 1;
     const std::vector<Station> stations = stationsOn(mesh, places, guide, radiusAt, isClosed);
     if (stations.empty()) return nullptr;
-    const std::vector<Section> sections = sectionsOf(mesh, stations, isClosed);
+    const std::vector<Section> sections = sectionsOf(mesh, stations, isClosed, progress);
+    if (progress && progress->cancelled()) return nullptr;
     std::vector<Point> corners;
     std::vector<double> shares;
     const auto add = [&](double from, double to, double by) {
@@ -500,11 +503,12 @@ ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const qxGeo
 std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                             const zq_spline& guide,
                                             const std::function<double(double)>& radiusAt,
-                                            const SharpEdgeOptions& options) {
+                                            const SharpEdgeOptions& options, qxUtil::Progress* progress) {
     const bool isClosed = zq_q_bs_clsd(&guide) == 1;
     const std::vector<Station> stations = stationsOn(mesh, places, guide, radiusAt, isClosed);
     if (stations.empty()) return {};
-    std::vector<Section> sections = sectionsOf(mesh, stations, isClosed);
+    std::vector<Section> sections = sectionsOf(mesh, stations, isClosed, progress);
+    if (progress && progress->cancelled()) return {};
     improve(mesh, places, stations, sections, isClosed);
     std::vector<EdgeSection> result;
     for (size_t i = 0; i < stations.size(); ++i) {

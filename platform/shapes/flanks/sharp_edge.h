@@ -21,14 +21,16 @@ struct EdgeSection {
 };
 
 /// A guide that wanders about the band, as those do that are drawn by hand or follow a scan's noise, goes to its middle. It keeps its
-/// parameters. Null where the flanks don't show.
+/// parameters. Null where the flanks don't show, and after a stop by the user, which `progress` tells.
 ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
-                                     const zq_spline& guide, const std::function<double(double t)>& radiusAt);
+                                     const zq_spline& guide, const std::function<double(double t)>& radiusAt,
+                                     qxUtil::Progress* progress = nullptr);
 
 /// The guide runs roughly along the round band, which lies within the radius about it: that reaches a little further than the band
 /// does. Open ones are followed beyond their ends up to the mesh's border, where that is no farther than twice the radius. In the
-/// order of the guide; a closed one has its first section again at the end.
+/// order of the guide; a closed one has its first section again at the end. After a stop nothing is found.
 std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                             const zq_spline& guide,
                                             const std::function<double(double t)>& radiusAt,
-                                            const SharpEdgeOptions& options);
+                                            const SharpEdgeOptions& options,
+                                            qxUtil::Progress* progress = nullptr);

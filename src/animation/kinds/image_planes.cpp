@@ -33,8 +33,8 @@ constexpr AI_Field kFields[] = {
     {MaskFrame, "Mask Frame", "", AI_Type::Int},
 };
 
-ImagePlane& planeOf(const AI_Item& item) {
-    return *static_cast<ImagePlane*>(item.record);
+VW_Image& planeOf(const AI_Item& item) {
+    return *static_cast<VW_Image*>(item.record);
 }
 
 AI_Shown shown(const AI_Item& item) {
@@ -44,7 +44,7 @@ AI_Shown shown(const AI_Item& item) {
 
 /// Calls use(number) for what the record has as a number. False for other fields.
 template <class Use>
-bool withNumber(ImagePlane& plane, int32_t field, Use use) {
+bool withNumber(VW_Image& plane, int32_t field, Use use) {
     if (field >= 18 && field <= 20) return use(plane.gain[field - 18]), true;
     if (field >= 21 && field <= 23) return use(plane.offset[field - 21]), true;
     if (field >= 24 && field <= 26) return use(plane.key[field - 24]), true;
@@ -54,12 +54,12 @@ bool withNumber(ImagePlane& plane, int32_t field, Use use) {
     return field == 14 && (use(plane.depth), true);
 }
 
-std::string& fileOf(ImagePlane& plane, int32_t field) {
+std::string& fileOf(VW_Image& plane, int32_t field) {
     return field == MaskFrame ? plane.mask.file : plane.picture.file;
 }
 
 bool read(const AI_Item& item, int32_t field, double& value) {
-    ImagePlane& plane = planeOf(item);
+    VW_Image& plane = planeOf(item);
     if (field == Display) return value = plane.hidings == 0, true;
     if (field != Frame && field != MaskFrame)
         return withNumber(plane, field, [&](auto number) { value = double(number); });
@@ -68,7 +68,7 @@ bool read(const AI_Item& item, int32_t field, double& value) {
     return frame.has_value();
 }
 
-void writeField(ImagePlane& plane, int32_t field, double value) {
+void writeField(VW_Image& plane, int32_t field, double value) {
     if (field == Display) {
         plane.hidings = AI_whole_number(value) == 0;
     } else if (field == Frame || field == MaskFrame) {

@@ -14,6 +14,7 @@
 #include "commands/history.h"
 #include "commands/moved_results.h"
 #include "commands/others_in_groups.h"
+#include "commands/progress.h"
 #include "commands/registry.h"
 #include "commands/standing_results.h"
 #include "commands/surfaces/parted_copies.h"
@@ -243,6 +244,9 @@ static bool sharesPivot(const DagNodeInstance& result) {
 template <class Kind>
 int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name,
                        const std::vector<Dag_node*>& paths, const std::vector<GridSteps>& steps) {
+    qxUtil::Progress& progress = *MO_cmd_progress();
+    if (progress.cancelled()) return kStopped;
+    const bool isFirst = copies.empty() && !group;
     std::vector<AffineMatrix> originals, pivots, inWorld;  // the last of each copy
     std::vector<Point> origins;                            // in the space of each source, where it was drawn
     for (const Input<Dag_node*>& source : sources) {
@@ -285,6 +289,16 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         hidden[number % sources.size()].applyTo(copies[number]);
     };
     for (size_t i = 0; i < inWorld.size(); ++i) {
+        // A run that has changed former copies goes on to its end.
+        if (isFirst && progress.cancelled()) {
+            std::vector<Output<Dag_node*>> made(copies.begin(), copies.end());
+            made.insert(made.end(), otherGroups.begin(), otherGroups.end());
+            made.push_back(group);
+            copies.clear(), otherGroups.clear(), group = {}, firstPath = nullptr;
+            this->keepFirst(0, made);
+            return kStopped;
+        }
+        progress.set(double(i) / double(inWorld.size()));
         Dag_node* const source = sources[i % sources.size()];
         ArrayCopy& copy = copies[i];
         const auto& [its, toGroup] = groups[copy.path];
@@ -447,6 +461,7 @@ int PathArray::run() {
     }
     space.bring(places);
     const int status = put(places, From::World, "path_array", paths);
+    if (status == kStopped) return status;
     if (!entities.empty() || !entityCopies.empty()) putEntities(places);
     return entities.empty() ? status : 0;
 }

@@ -14,6 +14,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/progress.h"
 #include "commands/trim/stage_read.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
@@ -229,9 +230,9 @@ bool Deform::moveGroups(const DeformMove& move, const std::vector<DeformShape>& 
     return true;
 }
 
-/// The targets after one move; fewer where it has no place for one.
+/// The targets after one move; fewer where it has no place for one, and after a stop.
 std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
-                                       const DeformRigidMoves& groups) const {
+                                       const DeformRigidMoves& groups, qxUtil::Progress& progress) const {
     const CommandSurfaces surfaces = command()->surfaces;
     const bool makesCubics =
         surfaces == CommandSurfaces::CubicFit || surfaces == CommandSurfaces::CubicTransfer;
@@ -248,12 +249,15 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     // A few are made one after another: each shares its points among all cores.
     const size_t together = made.size() < 4 ? made.size() : 1;
     qxUtil::parallelFor(made.size(), together, [&](size_t i) {
+        if (progress.cancelled()) return;
+        progress.setCaption("Deformation(" + std::string(targets[i].node->node()->name.c_str()) + ")");
         if (!isWarped(i)) {
             made[i] = shapes[i].copy();
             made[i].transform(move.warp ? groups.at(targets[i].rigidGroup) : *move.rigid);
         } else if (!shapes[i].mesh) {
             made[i] = deformFitted(shapes[i], move.warp, how);
         }
+        progress.advance(1.0 / double(made.size()));
     });
     for (size_t i = 0; i < made.size(); ++i) {
         if (shapes[i].mesh && isWarped(i)) made[i] = deformWarpedMesh(*shapes[i].mesh, move.warp);
@@ -268,17 +272,29 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
 int Deform::run() {
     goAlong();
     std::string problem = "Warp could not be computed.";
-    const std::vector<DeformMove> all = moves(problem);
+    std::vector<DeformMove> all = moves(problem);
+    qxUtil::Progress& progress = *MO_cmd_progress();
+    for (DeformMove& move : all)
+        if (move.warp)
+            move.warp = [&progress, warp = std::move(move.warp)](std::span<Point> points) {
+                return !progress.cancelled() && warp(points);  // without it, fits end
+            };
     const std::vector<DeformShape> rest = shapes();
     std::vector<DeformShape> made;
+    DeformRigidMoves groupsOfFirst;
     bool isDone = !all.empty();
     for (size_t place = 0; place < all.size() && isDone; ++place) {
         DeformRigidMoves groups;
         isDone = moveGroups(all[place], rest, groups);
         if (!isDone) break;
-        std::ranges::move(moved(rest, all[place], groups), std::back_inserter(made));
-        isDone = made.size() == (place + 1) * rest.size() && (place > 0 || moveBodies(all[0], groups));
+        qxUtil::Progress part;
+        progress.subPhase(1.0 / double(all.size()), part);
+        std::ranges::move(moved(rest, all[place], groups, part), std::back_inserter(made));
+        isDone = made.size() == (place + 1) * rest.size();
+        if (place == 0) groupsOfFirst = std::move(groups);
     }
+    isDone = isDone && moveBodies(all[0], groupsOfFirst);  // in place, so when all else is certain
+    if (!isDone && progress.cancelled()) return kStopped;
     if (!isDone) {
         api_prompt_printf("%s", problem.c_str());
         return 1;

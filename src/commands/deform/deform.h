@@ -26,6 +26,10 @@
 
 enum class DeformRig : int32_t { Drivers, Lattice, Bend, Twist, Conform, Snap, Place };
 
+namespace qxUtil {
+class Progress;
+}
+
 struct DeformTarget {
     Input<DagNodeInstance> node;
     int32_t rigidGroup = 0;  ///< those of one number, not 0, move as one piece; bodies with them
@@ -220,7 +224,7 @@ struct Deform final : CommandOf<Deform>,
     bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
                     DeformRigidMoves& groups) const;
     std::vector<DeformShape> moved(const std::vector<DeformShape>& shapes, const DeformMove& move,
-                                   const DeformRigidMoves& groups) const;
+                                   const DeformRigidMoves& groups, qxUtil::Progress& progress) const;
     void showSide(DeformTarget& target, size_t place, bool isNew, bool isOver);
     bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape,
                     const DeformMove& move);

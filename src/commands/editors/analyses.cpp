@@ -7,7 +7,9 @@
 #include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
+#include "commands/progress.h"
 #include "commands/registry.h"
+#include "events/events.h"
 #include "geometry/meshes/shown.h"
 #include "meshes/deviation.h"
 #include "references/data_file.h"
@@ -104,11 +106,13 @@ int DeviationMap::run() {
         if (!add(reference)) return 1;
     for (const qxDMD::RefObject* object : objects)
         if (!add(*object)) return 1;
-    std::vector<float> values = meshDeviation(*mesh, others, progress);
-    if (values.empty()) return 1;
+    std::vector<float> values = meshDeviation(*mesh, others, progress ? progress : MO_cmd_progress());
+    if (values.empty()) return MO_cmd_is_stopped() ? kStopped : 1;
     if (isTurnedRound(tested))
         for (float& value : values) value = -value;
-    return MO_set_mesh_values(tested->node(), std::move(values)) ? 0 : 1;
+    if (!MO_set_mesh_values(tested->node(), std::move(values))) return 1;
+    MSG_send_dag_modified_shading(tested->node());
+    return 0;
 }
 
 std::optional<double> DeviationMap::largest() const {
@@ -133,8 +137,8 @@ int ContactAnalysis::run() {
     qxGeom::ContactLimits limits;
     limits.ballRadius = ballRadius, limits.edgeRadius = edgeRadius, limits.gapAngle = gapAngle;
     limits.gap = tolerances.apart;
-    const std::vector<float> values = meshContact(all, limits, progress);
-    if (values.empty()) return 1;
+    const std::vector<float> values = meshContact(all, limits, progress ? progress : MO_cmd_progress());
+    if (values.empty()) return MO_cmd_is_stopped() ? kStopped : 1;
     auto from = values.begin();
     for (size_t i = 0; i < nodes.size(); ++i) {
         const auto to = from + static_cast<std::ptrdiff_t>(counts[i]);

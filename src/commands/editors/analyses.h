@@ -15,7 +15,7 @@ class Progress;
 /// An analysis of surfaces, shells and meshes. It reads their triangles, and makes no things of its own.
 template <class Kind>
 struct AnalysisOf : CommandOf<Kind> {
-    qxUtil::Progress* progress = nullptr;  ///< a stop by the user leaves the numbers as they were
+    qxUtil::Progress* progress = nullptr;  ///< else the run's own; a stop leaves the numbers as they were
 
     void declare() override;
 };

@@ -8,6 +8,7 @@
 
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
+#include "commands/progress.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/stage_read.h"
@@ -246,6 +247,10 @@ int FeatureModifier::run() {
     std::vector<nurbs::WarpFocus> foci = qxWarp::fociOf(before);
     for (nurbs::WarpFocus& focus : foci) focus.at = focus.at * toWorld;
 
+    qxUtil::Progress& progress = *MO_cmd_progress();
+    progress.setCaption("Feature Modifying");
+    const double share = double(references.size()) / double(replacements.size() * entities.size());
+
     std::vector<Entity> made;  // empty where the new references were refused
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         const size_t done = made.size();
@@ -255,6 +260,7 @@ int FeatureModifier::run() {
         const auto said = goalsOf(references, now, before, fromWorld, beside);
         std::optional<qxWarp::Drivers> drivers;
         if (said) drivers.emplace(said->rest, tolerance / 2, qxWarp::FarAway::Rests);
+        if (progress.cancelled()) return kStopped;
         if (!drivers || !drivers->setGoals(said->goals)) {
             api_prompt_printf(said ? "The new references contradict each other."
                                    : "The new references are of other kinds.");
@@ -262,6 +268,7 @@ int FeatureModifier::run() {
             continue;
         }
         const nurbs::Warp warp = [&](std::span<Point> points) {
+            if (progress.cancelled()) return false;  // which ends the fit
             for (Point& point : points) point = point * fromWorld;
             drivers->move(points);
             for (Point& point : points) point = point * toWorld;
@@ -271,8 +278,10 @@ int FeatureModifier::run() {
             made[done + i] =
                 warped(entities[i].shape, warp,
                        addsKnots ? nurbs::WarpKnots::AsNeeded : nurbs::WarpKnots::Own, tolerance, foci);
+            progress.advance(share);
         });
     }
+    if (progress.cancelled()) return kStopped;
     if (std::ranges::none_of(made, &Entity::isMade))
         return std::ranges::any_of(made, &Entity::isRefused) ? WereRefused : NotMade;
 

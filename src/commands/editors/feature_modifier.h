@@ -54,8 +54,9 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
     enum Status : int {
         NoReferences = 1,
         WereRefused = 2,  ///< all new references
-        NotMade = 4,      ///< one of the results, or all
-        StaysOff = 5      ///< a result is further off than the tolerance, and is shown all the same
+        // 3: kStopped, as all kinds have it
+        NotMade = 4,  ///< one of the results, or all
+        StaysOff = 5  ///< a result is further off than the tolerance, and is shown all the same
     };
 
     std::vector<FeaturedShape> entities;

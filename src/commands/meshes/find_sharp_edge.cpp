@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/meshes/mesh_input.h"
+#include "commands/progress.h"
 #include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
@@ -137,11 +138,14 @@ int FindSharpEdge::run() {
     std::vector<Point> inWorld;
     for (const auto& point : points)
         if (Point at; point->position(at.data())) inWorld.push_back(at);
-    showOrRemove(through, straightThrough(inWorld), "featureHelperLQ", true);
-    if (joinsPointsOnly) return 0;
+    const auto showThrough = [&] {
+        showOrRemove(through, straightThrough(inWorld), "featureHelperLQ", true);
+    };
+    if (joinsPointsOnly) return showThrough(), 0;
 
     const ReadMesh input(mesh, 0);  // the whole mesh: its edges lie in what may have been cut off since
-    if (!input) return 1;
+    if (!input) return showThrough(), 1;
+    qxUtil::Progress* const progress = MO_cmd_progress();
     const double scale = MO_matrix_scale_length(input.toMesh(), 1, false);
     ZqOwned<zq_spline> way = guide ? MO_copy_world_spline(*guide) : nullptr;
     if (!guide && inWorld.size() >= 2) {
@@ -152,6 +156,7 @@ int FindSharpEdge::run() {
         way = smoothNear(found, 5, int(inWorld.size()) + 1);
     }
     if (!way) {
+        showThrough();
         showOrRemove(along, nullptr, "featureApprox", true);
         showOrRemove(edge, nullptr, "theoretical", false);
         return findsEdge ? 1 : 0;
@@ -159,21 +164,25 @@ int FindSharpEdge::run() {
     const RadiusAlong radiusAlong(radius, MoMultiContact(rails), *way, scale);
     MO_transform_zq_spline(input.toMesh(), way.get());
     const ZqOwned<zq_spline> middle =
-        MS_middle_of_band(input.sorted(), input.places(), *way, std::cref(radiusAlong));
+        MS_middle_of_band(input.sorted(), input.places(), *way, std::cref(radiusAlong), progress);
     const zq_spline& led = middle ? *middle : *way;
     ZqOwned<zq_spline> traced(guide ? nullptr : zq_bs_copy(&led));
     if (traced) {
         MO_transform_zq_spline(input.toWorld(), traced.get());
         zq_bs_make_rat(traced.get());
     }
+    std::vector<EdgeSection> sections;
+    if (findsEdge && !MO_cmd_is_stopped())
+        sections =
+            MS_find_sharp_edge(input.sorted(), input.places(), led, std::cref(radiusAlong), *this, progress);
+    if (MO_cmd_is_stopped()) return kStopped;
+    showThrough();
     showOrRemove(along, std::move(traced), "featureApprox", true);
     if (!findsEdge) {
         showOrRemove(edge, nullptr, "theoretical", false);
         return 0;
     }
 
-    const std::vector<EdgeSection> sections =
-        MS_find_sharp_edge(input.sorted(), input.places(), led, std::cref(radiusAlong), *this);
     std::vector<Point> corners;
     std::vector<ZqOwned<zq_spline>> drawn;
     for (const EdgeSection& section : sections) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/meshes/mesh_input.h"
+#include "commands/progress.h"
 #include "commands/registry.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
@@ -40,9 +41,11 @@ int IntersectMeshes::run() {
     if (!a || !b) return 1;
     constexpr double kTolerance = 1e-4;  // lying on each other, in the world
     const double tolerance = MO_matrix_scale_length(a.toMesh(), kTolerance, false);
+    const std::vector<qxGeom::MeshChain> chains = qxGeom::meetMeshesEitherWay(
+        a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance, MO_cmd_progress());
+    if (MO_cmd_is_stopped()) return kStopped;
     std::vector<qxGeom::MeshLine> lines;
-    for (const qxGeom::MeshChain& chain :
-         qxGeom::meetMeshesEitherWay(a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance)) {
+    for (const qxGeom::MeshChain& chain : chains) {
         std::vector<qxLinear::Point> points;
         for (const auto& point : chain.points)
             points.push_back(qxLinear::Point(point.first.point) * a.toWorld());
@@ -50,8 +53,11 @@ int IntersectMeshes::run() {
         qxGeom::MeshLine& line = lines.emplace_back();
         for (const auto& point : chain.points) line.push_back(point.first);
     }
-    for (Output<Dag_node*>& group : groups)
+    for (Output<Dag_node*>& group : groups) {
+        const Dag_node* const before = group;
         showIn(group, kGroupName, results, a.curvesAlong(lines, tolerances.gap), kCurveName);
+        MO_tell_of_mesh_curves(before, group);
+    }
     return lines.empty() ? 1 : 0;
 }
 
@@ -81,10 +87,12 @@ int IntersectMeshSurface::run() {
         MO_copy_world_face_list(const_cast<zq_face*>(facesToMeet().get()), surface, true, surface.path());
     const zq_ob& shape = trimmed ? static_cast<const zq_ob&>(*trimmed) : *inWorld;
     const double tolerance = tolerances.gap;
+    const std::vector<qxGeom::SurfaceChain> chains =
+        qxGeom::meetSurface(input.sorted(), input.toWorld(), shape, tolerance / 2, MO_cmd_progress());
+    if (MO_cmd_is_stopped()) return kStopped;
     std::vector<ZqOwned<zq_spline>> curves;
     UvCurves drawn;
-    for (const qxGeom::SurfaceChain& chain :
-         qxGeom::meetSurface(input.sorted(), input.toWorld(), shape, tolerance / 2)) {
+    for (const qxGeom::SurfaceChain& chain : chains) {
         std::vector<qxLinear::Point> points;
         for (const auto& point : chain.points)
             points.push_back(qxLinear::Point(point.onMesh.point) * input.toWorld());
@@ -96,7 +104,9 @@ int IntersectMeshSurface::run() {
         curves.push_back(std::move(curve));
     }
     const bool isAny = !curves.empty();
+    const Dag_node* const before = group;
     showIn(group, kGroupName, results, std::move(curves), kCurveName);
+    MO_tell_of_mesh_curves(before, group);
     if (!showOn(surface, onSurface, std::move(drawn)) && !isAny) return 1;
     return isAny ? 0 : 1;
 }

@@ -1,12 +1,13 @@
 // Curves in which a mesh meets another mesh, or a surface. They follow both. Cutting along them doesn't move them.
 #pragma once
 #include "commands/command.h"
+#include "commands/meshes/mesh_curves.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/tolerances.h"
 #include "commands/trim/counted_stages.h"
 
 /// A curve on each mesh.
-struct IntersectMeshes final : CommandOf<IntersectMeshes> {
+struct IntersectMeshes final : CommandOf<IntersectMeshes>, MakesMeshCurves {
     static constexpr int kNumber = 53;
 
     MeshInput meshes[2];
@@ -25,11 +26,12 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
     }
     int validate() const override { return meshes[0].node == meshes[1].node ? -2 : CommandOf::validate(); }
     int run() override;
+    std::vector<Dag_node*> groupsOfCurves() const override { return {groups[0], groups[1]}; }
 };
 extern template class CommandOf<IntersectMeshes>;
 
 /// Curves on the mesh, and on the surface, which can be trimmed along them.
-struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface>, CountsStages {
+struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface>, CountsStages, MakesMeshCurves {
     static constexpr int kNumber = 50;
 
     MeshInput mesh;
@@ -51,6 +53,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface>, CountsStage
         io("tolerances", tolerances, Since(2));
     }
     int run() override;
+    std::vector<Dag_node*> groupsOfCurves() const override { return {group}; }
     /// Another surface has other trims.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     std::vector<int32_t*> stagesCounted(const Dag_node* of) override {

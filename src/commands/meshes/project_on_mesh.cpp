@@ -40,7 +40,9 @@ int MeshProjectionOf<Kind>::run() {
             parts = input.curvesAlong(laid(this->self(), input, input.pointsOf(*curve, tolerances.lines)),
                                       tolerances.gap);
         isAny |= !parts.empty();
+        const Dag_node* const before = its.group;
         this->showIn(its.group, Kind::kGroupName, its.results, std::move(parts), "meshCrv");
+        MO_tell_of_mesh_curves(before, its.group);
     }
     return isAny ? 0 : 1;
 }

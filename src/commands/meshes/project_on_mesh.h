@@ -4,6 +4,7 @@
 #include "base/linear/points.h"
 #include "commands/command.h"
 #include "commands/group_moves.h"
+#include "commands/meshes/mesh_curves.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/tolerances.h"
 
@@ -24,7 +25,7 @@ struct CurveOntoMesh {
 };
 
 template <class Kind>
-struct MeshProjectionOf : CommandOf<Kind> {
+struct MeshProjectionOf : CommandOf<Kind>, MakesMeshCurves {
     MeshInput mesh;
     std::vector<CurveOntoMesh> curves;
     Tolerances tolerances;
@@ -36,6 +37,11 @@ struct MeshProjectionOf : CommandOf<Kind> {
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
     int run() override;
+    std::vector<Dag_node*> groupsOfCurves() const override {
+        std::vector<Dag_node*> groups;
+        for (const CurveOntoMesh& its : curves) groups.push_back(its.group);
+        return groups;
+    }
 };
 
 /// Along a direction, to the nearest layer. The direction stays as it is in the world, unless a construction vector leads it, or curves and

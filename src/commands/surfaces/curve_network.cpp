@@ -4,9 +4,11 @@
 #include <set>
 #include <utility>
 
+#include "commands/commands.h"
 #include "commands/registry.h"
 #include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
+#include "events/events.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
 #include "scene/symmetry/symmetry_view.h"
@@ -284,4 +286,11 @@ int CurveNet::run() {
            : isFolded               ? FoldsBack
            : isSmooth               ? 0
                                     : IsNotSmooth;
+}
+
+void MO_networks_listen() {
+    MSG_connect_cmd_destroy([](int, MO_Command* command) {
+        if (command->row.number == CurveNet::kNumber)
+            MSG_send_cnet_deleted(&static_cast<CurveNet&>(*command->object));
+    });
 }

@@ -70,6 +70,12 @@ constexpr OwnSymbol kOwnSymbols[] = {
     {"mo_plz_store_curves", 1},
     {"mo_plz_store_meshes", 1},
     {"mo_plz_store_file_version"},
+    {"mo_qndl_korvant_import_meshes"},
+    {"mo_qndl_korvant_import_nurbs", 1},
+    {"mo_eai_sew_faces"},
+    {"mo_obj_retrieve_units", 1},
+    {"mo_obj_keep_nrm"},
+    {"mo_obj_merge_vertices"},
     {"mo_epsf_group_ret"},
     {"mo_illustrator_group_ret"},
     {"mo_render_group_ret"},
@@ -89,8 +95,12 @@ constexpr OwnSymbol kOwnSymbols[] = {
 void publishOwnSymbols() {
     for (const OwnSymbol& symbol : kOwnSymbols)
         if (int known = 0; !tuiGetInteger(nullptr, symbol.name, &known)) publish(symbol.name, symbol.value);
-    for (const char* name : {"mo_render_merge_tol_vertices", "mo_render_merge_tol_nrm_vertices"})
-        if (float known = 0; !tuiGetFloat(nullptr, name, &known)) publish(name, 0.001F);
+    constexpr std::pair<const char*, float> kLengths[] = {{"mo_render_merge_tol_vertices", 0.001F},
+                                                          {"mo_render_merge_tol_nrm_vertices", 0.001F},
+                                                          {"mo_obj_merge_tol_vertices", 0.001F},
+                                                          {"mo_obj_retrieve_scale", 1.F}};
+    for (const auto& [name, value] : kLengths)
+        if (float known = 0; !tuiGetFloat(nullptr, name, &known)) publish(name, value);
     if (const char* known = nullptr; !tuiGetString(nullptr, "mo_wire_author_name", &known))
         publish("mo_wire_author_name", "");
 }

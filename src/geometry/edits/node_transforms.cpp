@@ -387,6 +387,7 @@ void bake(Dag_node* top, const AffineMatrix& matrix, const AffineMatrix& left) {
     };
     contentsFirst(top, matrix, within, [&](Dag_node* node, const AffineMatrix& after) {
         bakeNode(node, after, node == top ? left : AffineMatrix());
+        if (DAG_get_type(node) == DAG_POLYSET) MSG_send_dag_modified_shading(node);
     });
 }
 

@@ -2,9 +2,12 @@
 
 #include <vector>
 
+#include "application/undo.h"
 #include "commands/history.h"
+#include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "scene/copies/copies.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
@@ -22,8 +25,11 @@ bool hasSides(const Dag_node* node) {
 
 bool MO_reverse_node_normals(Dag_node* node, UvChange change) {
     if (!hasSides(node)) return false;
+    const qxHearthBase::RecordsStay stay;
     MO_cmd_delete_history_of(node, true);
-    return mo_srf_node_reverse_dir(node, change);
+    if (!mo_srf_node_reverse_dir(node, change)) return false;
+    if (!DAG_is_deleted(node) && DAG_get_mesh(node)) MSG_send_mesh_selection_modified(node);
+    return true;
 }
 
 Dag_node* MO_copy_with_reversed_normals(Dag_node* node) {

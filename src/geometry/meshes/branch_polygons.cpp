@@ -6,12 +6,14 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "application/tolerances.h"
 #include "base/linear/matrix.h"
+#include "base/os/system.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
 #include "geometry/meshes/mesh_nodes.h"
@@ -136,6 +138,9 @@ class Leaves {
     using Meshes = std::vector<std::unique_ptr<CompactMesh>>;
 
     void prepare() {
+        double tolerance;
+        if (qxOS::GetEnv("VOREL_ZQ_FTOL", tolerance, 0) && tolerance > 0 && std::isfinite(tolerance))
+            m_renderedWithin = tolerance;
         for (const Dag_node* node : m_nodes) m_shapes.push_back(RenderedShape(node));
         m_reliefs.resize(m_nodes.size());
         if (!hasReliefs()) return;
@@ -216,13 +221,25 @@ class Leaves {
         limits.maxHalvings = last > first ? std::bit_width(last / first) - 1 : 0;
         return limits;
     }
+    /// So near to the surface, in the world.
+    nurbs::MeshLimits within(size_t i, double tolerance) const {
+        constexpr double kFinest = 1e-6;
+        VODTessParams params;
+        params.tolerance = std::max(tolerance, kFinest);
+        nurbs::MeshLimits limits;
+        limits.chord = MO_tess_params_in(m_widest[i], params).tolerance;
+        limits.turn = qxLinear::toRadians(15);
+        return limits;
+    }
     nurbs::MeshLimits asRendered(size_t i) const {
         const AR_RenderQuality& quality = Render_opt.qualities[size_t(Render_opt.quality)];
         const AR_ObjectInfo* looks = DAG_get_render_info(m_nodes[i], false);
         const AR_Subdivision own = looks ? looks->subdivision : IR_usual_subdivision(m_nodes[i]);
         const AR_Subdivision& s = quality.forAllObjects ? quality.subdivision : own;
-        if (!s.adaptive) return steps(i, s.uniformU, s.uniformV);
-        nurbs::MeshLimits limits = flatness(i, s.adaptiveMin, s.adaptiveMax, double{s.adaptiveThreshold});
+        if (!m_renderedWithin && !s.adaptive) return steps(i, s.uniformU, s.uniformV);
+        nurbs::MeshLimits limits =
+            m_renderedWithin ? within(i, *m_renderedWithin)
+                             : flatness(i, s.adaptiveMin, s.adaptiveMax, double{s.adaptiveThreshold});
         if (!m_reliefs[i]) return limits;
         // Heights show only where there are points.
         limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
@@ -335,7 +352,8 @@ class Leaves {
     qxUtil::Progress& m_progress;
     std::vector<Dag_node*> m_nodes;
     std::vector<qxLinear::AffineMatrix> m_toWorld, m_widest;  ///< see MO_Ways
-    std::vector<RenderedShape> m_shapes;                      ///< of each node
+    std::optional<double> m_renderedWithin;  ///< the user's environment says so, whatever objects ask for
+    std::vector<RenderedShape> m_shapes;     ///< of each node
     std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
     std::unordered_map<const void*, bool> m_goByPlace;  ///< by what instances share

@@ -1,10 +1,13 @@
 #include "geometry/meshes/shown.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
+#include "application/undo.h"
 #include "base/in_order.h"
+#include "base/os/system.h"
 #include "base/progress.h"
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
@@ -58,7 +61,8 @@ qxTess::LineLimits lineLimitsOf(const Spline_surface* record, double worldTolera
     };
     return {MO_tess_params_in(record->node, params).tolerance,
             steps(record->precisionU, DAG_get_disp_draw_iso_u(record->node)),
-            steps(record->precisionV, DAG_get_disp_draw_iso_v(record->node)), areTrimEdgesDrawn};
+            steps(record->precisionV, DAG_get_disp_draw_iso_v(record->node)), areTrimEdgesDrawn,
+            MO_least_line_parts()};
 }
 
 /// Fills what is missing or was made for other limits, and tells of it.
@@ -103,12 +107,16 @@ void makeMeshes(std::span<Spline_surface* const> records, const VODTessParams& w
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);
     if (progress && progress->cancelled()) return;
     std::vector<Dag_node*> changed;  // what was analysed has to be so again
+    SetInOrder<Dag_node*> shown;     // a node may have several
     for (size_t i = 0; i < missing.size(); ++i) {
         MO_ShownShape& kept = keptIn(missing[i]);
         kept.mesh = std::move(made[i]);
         kept.meshParams = requests[i].params;
         if (!std::exchange(kept.values, {}).empty()) changed.push_back(missing[i]->node);
+        if (kept.mesh && missing[i]->node) shown.insert(missing[i]->node);
     }
+    for (Dag_node* node : shown)
+        if (!DAG_is_deleted(node)) MSG_send_dag_tessellated(node);
     for (Dag_node* node : changed) MSG_send_tessellation_deleted(node);
 }
 
@@ -120,7 +128,26 @@ std::vector<Spline_surface*> recordsOf(std::span<Dag_node* const> nodes) {
     return {records.begin(), records.end()};
 }
 
+template <class Number>
+Number fromEnvironment(const char* name, Number low, Number high, Number otherwise) {
+    Number value;
+    return qxOS::GetEnv(name, value, otherwise) && value >= low && value <= high ? value : otherwise;
+}
+
 }  // namespace
+
+int MO_least_line_parts() {
+    static const int parts = [] {
+        constexpr double kQuality = 0.5;  // of what is shown, from 0 to 1
+        const int fewest = fromEnvironment("VOREL_ITERMATS_MIN_SEGS", 2, 256, 2),
+                  most = fromEnvironment("VOREL_ITERMATS_MAX_SEGS", 2, 256, 64);
+        const double from = fromEnvironment("VOREL_ITERMATS_SEGS_THRESHOLD", 0.1, 0.9, kQuality);
+        const double share = (kQuality - from) / (1 - from);
+        return share > 0 ? static_cast<int>(std::lround(std::pow(most, share) * std::pow(fewest, 1 - share)))
+                         : 1;
+    }();
+    return parts;
+}
 
 std::shared_ptr<const char> MO_shown_life(Spline_surface* record) {
     return keptIn(record).life;
@@ -143,12 +170,14 @@ void MO_draw_trim_edges(bool on) {
 std::shared_ptr<const qxGeom::CompactMesh> MO_shown_mesh(Spline_surface* record,
                                                          const VODTessParams& worldParams) {
     if (!MO_shown_geometry(record)) return nullptr;
+    const qxHearthBase::RecordsStay stay;
     makeMeshes({&record, 1}, worldParams, nullptr);
     return keptIn(record).mesh;
 }
 
 void MO_make_shown_meshes(std::span<Dag_node* const> nodes, const VODTessParams& worldParams,
                           qxUtil::Progress* progress) {
+    const qxHearthBase::RecordsStay stay;
     makeMeshes(recordsOf(nodes), worldParams, progress);
 }
 

@@ -36,6 +36,9 @@ std::shared_ptr<const qxTess::Lines> MO_shown_lines(Spline_surface* record, doub
 void MO_make_shown_lines(std::span<Dag_node* const> nodes, double tolerance = 0.01,
                          qxUtil::Progress* progress = nullptr);
 
+/// Each span of a line has so many parts at least, where it bends. The user's environment says so, and most say nothing: 1.
+int MO_least_line_parts();
+
 /// Off while a film is played that does without them. Their lines have no points then.
 void MO_draw_trim_edges(bool on);
 

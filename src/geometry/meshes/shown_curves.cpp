@@ -63,7 +63,8 @@ std::shared_ptr<const MO_CurveLines> MO_shown_curve(MO_Curve_on_Surface* curve, 
     const auto made = std::make_shared<MO_CurveLines>();
     if (!DAG_is_trimmed_away(node) && !DAG_is_curve_waiting(curve)) {
         const ZqOwned<zq_curve> parts = MO_clip_uv_curve_for_node(node, curve->spline);
-        made->lines = qxTess::drawLinesOnSurface(parts.get(), surface, tolerance);
+        made->lines = qxTess::drawLinesOnSurface(
+            parts.get(), surface, {.tolerance = tolerance, .leastParts = MO_least_line_parts()});
         made->editPoints = editPointsOf(*curve->spline, *surface, DAG_get_first_trim_region(node));
     }
     auto fresh = std::make_unique<ShownCurve>();

@@ -5,6 +5,8 @@
 
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "display/views/windows.h"
+#include "events/events.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/viewing/cameras.h"
@@ -79,8 +81,7 @@ CameraPlaces CAM_get_positions(const AR_camera_info* camera) {
             placeOf(camera->upNode, camera->up)};
 }
 
-bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places) {
-    if (!camera) return false;
+static bool moveTo(AR_camera_info* camera, const CameraPlaces& places) {
     for (const Point* point : {&places.eye, &places.view, &places.up})
         for (int i = 0; i < 3; ++i)
             if (!std::isfinite((*point)[i])) return false;
@@ -90,6 +91,14 @@ bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places) {
     place(camera->viewNode, places.view);
     place(camera->upNode, places.up);
     qxHearthBase::runCommand<FollowCommand>(camera, FollowCommand::Behind);
+    return true;
+}
+
+bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places) {
+    const qxHearthBase::RecordsStay stay;
+    if (!camera || !moveTo(camera, places)) return false;
+    const VO_Window* const window = getVorelCurrentWindow();
+    if (window && window->kind != WIN_SUBDIV) MSG_send_camera_set_clip(camera);
     return true;
 }
 
@@ -106,6 +115,8 @@ double CAM_get_twist(const AR_camera_info* camera) {
     return camera ? qxLinear::toDegrees(Frame(CAM_get_positions(camera)).twist) : 0;
 }
 
+// A roll leaves what is seen between the clipping planes.
+
 void CAM_rotate_twist(AR_camera_info* camera, double degrees) {
     if (!camera || !std::isfinite(degrees)) return;
     CameraPlaces places = CAM_get_positions(camera);
@@ -114,7 +125,7 @@ void CAM_rotate_twist(AR_camera_info* camera, double degrees) {
     const double angle = qxLinear::toRadians(degrees), size = dot(above, frame.up);
     places.up = places.eye + dot(above, frame.ahead) * frame.ahead +
                 size * (std::cos(angle) * frame.up - std::sin(angle) * frame.right);
-    CAM_set_positions(camera, places);
+    moveTo(camera, places);
 }
 
 void CAM_rotate_twist(AR_camera_info* camera, double degrees, const Point& pivot) {
@@ -127,7 +138,7 @@ void CAM_rotate_twist(AR_camera_info* camera, double degrees, const Point& pivot
     const Point centre = isPerspective ? places.eye : pivot;
     for (Point* point : {&places.eye, &places.view, &places.up})
         *point = centre + rotate(*point - centre, axis, -qxLinear::toRadians(degrees));
-    CAM_set_positions(camera, places);
+    moveTo(camera, places);
 }
 
 void CAM_update_from_nodes(AR_camera_info* camera) {

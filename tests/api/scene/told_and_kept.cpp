@@ -145,6 +145,13 @@ TEST_F(ToldAndKept, OptionsSetByNameCount) {
     int value = 0;
     EXPECT_EQ(VoGetInteger("mo_wire_file_data", value), kSuccess);
     EXPECT_EQ(value, 1104);
+    for (const char* name :
+         {"mo_eai_sew_faces", "mo_obj_retrieve_units", "mo_obj_keep_nrm", "mo_obj_merge_vertices",
+          "mo_qndl_korvant_import_meshes", "mo_qndl_korvant_import_nurbs"})
+        EXPECT_EQ(VoGetInteger(name, value), kSuccess) << name;
+    double length = 0;
+    for (const char* name : {"mo_obj_retrieve_scale", "mo_obj_merge_tol_vertices"})
+        EXPECT_EQ(VoGetDouble(name, length), kSuccess) << name;
     ASSERT_EQ(VoSetInteger("mo_wire_keepcam", 0), kSuccess);
     VoUniverse::retrieveOptions(options);
     EXPECT_FALSE(options.wire_keepcam);

@@ -14,7 +14,7 @@ namespace {
 
 void readPlane(hpfReadInterface& read) {
     auto* const camera = const_cast<AR_camera_info*>(read.io.lookAtReference<AR_camera_info>());
-    auto plane = std::make_unique<ImagePlane>();
+    auto plane = std::make_unique<VW_Image>();
     std::vector<unsigned char> painted;
     read.io(*plane, painted);
     plane->picture.file = readFileName(read);
