@@ -1,10 +1,28 @@
 #include "api/core/guards.h"
 #include "commands/commands.h"
 #include "files/native/entry.h"
+#include "files/scenes/store.h"
+#include "files/translation/dt_options.h"
+#include "universe/universe.h"
 #include "vorel/VoBookmarkPtr.h"
 #include "vorel/VoCommand.h"
 #include "vorel/VoObject.h"
 #include "vorel/hpfStore.h"
+
+bool HPF_retrieve(const char* fileName) {
+    DT_takeSymbols();
+    return HPF_retrieve(fileName, VO_getUniverse());
+}
+bool hpf_store(const char* fileName, bool activeOnly) {
+    if (!fileName || !VO_getUniverse()) return false;
+    DT_takeSymbols();
+    return storeSceneDriver(fileName, activeOnly ? StoreScope::Active : StoreScope::All, false);
+}
+bool DT_store_a_file(const char* fileName, bool) {
+    if (!fileName || !VO_getUniverse()) return false;
+    DT_takeSymbols();
+    return DT_store_a_file(fileName, StoreScope::All);
+}
 
 bool HPF_storePreset(const VoCommand* command, const char* fileName) {
     auto* record = recordOf<MO_Command>(command);

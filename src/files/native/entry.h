@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "vorel/hpfStore.h"
+
 struct IR_ShaderEntry;
 struct MO_Command;
 struct VO_Universe;
@@ -43,12 +45,5 @@ bool HPF_storeVisualState(IR_ShaderEntry* entry, const std::string& fileName);
 bool HPF_storePreset(MO_Command* command, const std::string& fileName);
 bool HPF_storeVariants(const std::vector<ViewBookMark*>& bookmarks, const std::string& fileName);
 
-/// Whether retrieves of files, and stores of active objects, report progress. Answers the previous setting.
-bool HPF_setEnabledProgress(bool enabled);
-
-/// One of `hpfFileKind`, from the beginning of the file; -1 for anything but a native file.
-int32_t HPF_queryFileType(const char* fileName);
-/// Asked first; an answer above 0 counts. Null takes it away.
-void HPF_queryFileType_set_callback(int32_t (*callback)(const char* fileName));
 /// What messages call a kind.
 const char* nativeKindName(int32_t kind);

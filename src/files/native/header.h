@@ -7,23 +7,10 @@
 #include <string>
 
 #include "vorel/hpfHeader.h"
+#include "vorel/hpfStore.h"
 
 class ioBufferedStreamInput;
 class ioBufferedStreamOutput;
-
-enum hpfFileKind : int32_t {
-    kUnknownFile = -1,
-    kModelFile = 450,
-    kShaderFile,
-    kTextureFile,
-    kLightFile,
-    kEnvironmentFile,
-    kLayeredShaderFile,
-    kVisualStateFile,
-    kSwitchShaderFile,
-    kVariantsFile,
-    kPresetFile
-};
 
 class hpfFileHeader {
  public:

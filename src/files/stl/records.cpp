@@ -1,8 +1,9 @@
-#include "files/stl/records.h"
+#include "vorel/stlRecords.h"
 
 #include <algorithm>
 #include <bit>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 #include <string_view>
 #include <utility>
@@ -36,7 +37,7 @@ STLheader::STLheader(const char* name, uint32_t numRecords, const float* colour)
     constexpr char kColour[] = "COLOR=";
     constexpr size_t kColourSize = sizeof kColour - 1 + 4;
     std::fill_n(m_text, kTextSize, ' ');
-    const size_t length = std::min<size_t>(std::strlen(name), kTextSize);
+    const size_t length = name ? std::min<size_t>(std::strlen(name), kTextSize) : 0;
     std::copy_n(name, length, m_text);
     if (!colour) return;
     char* at = std::copy_n(kColour, sizeof kColour - 1, m_text + std::min(length, kTextSize - kColourSize));
@@ -45,7 +46,8 @@ STLheader::STLheader(const char* name, uint32_t numRecords, const float* colour)
 
 bool STLheader::readBinary(std::FILE* file) {
     uint32_t count = 0;
-    if (std::fread(m_text, kTextSize, 1, file) != 1 || std::fread(&count, sizeof count, 1, file) != 1)
+    if (!file || std::fread(m_text, kTextSize, 1, file) != 1 ||
+        std::fread(&count, sizeof count, 1, file) != 1)
         return false;
     m_numRecords = littleEndian(count);
     return true;
@@ -53,12 +55,50 @@ bool STLheader::readBinary(std::FILE* file) {
 
 bool STLheader::writeBinary(std::FILE* file) const {
     const uint32_t count = littleEndian(m_numRecords);
-    return std::fwrite(m_text, kTextSize, 1, file) == 1 && std::fwrite(&count, sizeof count, 1, file) == 1;
+    return file && std::fwrite(m_text, kTextSize, 1, file) == 1 &&
+           std::fwrite(&count, sizeof count, 1, file) == 1;
 }
 
 // ---- Facets
 
+void STLrecord::setNormal(const float* direction) {
+    if (direction) std::copy_n(direction, 3, normal);
+}
+void STLrecord::setNormal(const double* direction) {
+    if (!direction) return;
+    for (int c = 0; c < 3; ++c) normal[c] = static_cast<float>(direction[c]);
+}
+void STLrecord::setNormal(const float* direction, const float* matrix) {
+    if (!direction || !matrix) return;
+    double turned[3], length = 0;
+    for (int c = 0; c < 3; ++c) {
+        turned[c] = 0;
+        for (int k = 0; k < 3; ++k) turned[c] += double(direction[k]) * matrix[3 * k + c];
+        length = std::hypot(length, turned[c]);
+    }
+    for (int c = 0; c < 3; ++c) normal[c] = static_cast<float>(length > 0 ? turned[c] / length : 0);
+}
+void STLrecord::setNormal(const double* direction, const float* matrix) {
+    if (!direction) return;
+    const float single[] = {float(direction[0]), float(direction[1]), float(direction[2])};
+    setNormal(single, matrix);
+}
+
+void STLrecord::setVertex(int index, const float* point, const float* matrix) {
+    if (index < 0 || index > 2 || !point || !matrix) return;
+    for (int c = 0; c < 3; ++c) {
+        double moved = matrix[9 + c];
+        for (int k = 0; k < 3; ++k) moved += double(point[k]) * matrix[3 * k + c];
+        vertices[index][c] = static_cast<float>(moved);
+    }
+}
+void STLrecord::setVertex(int index, const float* point, const double* scale, float factor) {
+    if (index < 0 || index > 2 || !point || !scale) return;
+    for (int c = 0; c < 3; ++c) vertices[index][c] = static_cast<float>(point[c] * scale[c] * factor);
+}
+
 void STLrecord::setColor(const float* rgb, ColorFormat format) {
+    if (!rgb) return;
     const int red = partOf(rgb[0], 31), green = partOf(rgb[1], 31), blue = partOf(rgb[2], 31);
     const bool redFirst = format == ColorFormat::RedFirst;
     attribute = static_cast<uint16_t>(redFirst ? red | green << 5 | blue << 10
@@ -75,7 +115,7 @@ void STLrecord::flip() {
 
 bool STLrecord::readBinary(std::FILE* file) {
     char bytes[kRecordSize];
-    if (std::fread(bytes, kRecordSize, 1, file) != 1) return false;
+    if (!file || std::fread(bytes, kRecordSize, 1, file) != 1) return false;
     float numbers[kFloats];
     std::memcpy(numbers, bytes, sizeof numbers);
     for (float& number : numbers) number = littleEndian(number);
@@ -95,7 +135,7 @@ bool STLrecord::writeBinary(std::FILE* file) const {
     char bytes[kRecordSize];
     std::memcpy(bytes, numbers, sizeof numbers);
     std::memcpy(bytes + sizeof numbers, &word, sizeof word);
-    return std::fwrite(bytes, kRecordSize, 1, file) == 1;
+    return file && std::fwrite(bytes, kRecordSize, 1, file) == 1;
 }
 
 namespace {
@@ -121,5 +161,5 @@ bool STLrecord::writeAscii(std::FILE* file) const {
     end = std::ranges::copy("    outer loop\n"sv, end).out;
     for (const auto& vertex : vertices) end = writeLine(end, "      vertex", vertex);
     end = std::ranges::copy("    endloop\n  endfacet\n"sv, end).out;
-    return std::fwrite(text, end - text, 1, file) == 1;
+    return file && std::fwrite(text, end - text, 1, file) == 1;
 }
