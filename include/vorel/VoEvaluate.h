@@ -7,7 +7,7 @@
 //
 // The user's options add the checks that have no function here, when they are set before a want function: "mcheck_iIdentical" at 1 finds
 // copies that run the same way (VoSetInteger), at 2 also reversed ones and shapes that only lie close together; "mcheck_iSelfIntersection"
-// surfaces that cut themselves, "mcheck_iShortEdge" short edges.
+// curves that cross themselves, and surfaces whose edges do, but not those that fold over in their middle; "mcheck_iShortEdge" short edges.
 //
 // What symmetric layers show isn't looked at. To check the joint to it, such as the centre line of half a car, make it real first: pick the
 // layers, and call VoLayerExt::createLayerSymmetryGeometry in a VoUndoStep, which an undo takes back afterwards.

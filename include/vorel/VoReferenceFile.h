@@ -73,6 +73,8 @@ class VOREL_API VoReferenceFile : public VoObject {
     /// Objects but for groups, with those of the files that it shows.
     int numComponents() const;
     int numLayers() const;
+    /// By the layer's own number, which VoReferenceObject::getLayerID tells. Numbers have gaps where layers were deleted, in the other scene
+    /// or here: null stands for such a gap, and there may be more behind it.
     VoReferenceLayer* getLayer(int number) const;
     VoShader* firstShader() const;
     VoStatusCode nextShaderD(VoShader* shader) const;

@@ -9,10 +9,10 @@ class VOREL_API VoStlExt {
  public:
     VoStlExt() = delete;
 
-    /// Writes the surfaces, shells, meshes and polysets below a node, or all of the scene for null, each wherever it appears;
-    /// invisible ones are left out, and so are point clouds and referenced scenes, which a message tells. Closed bodies stay
-    /// closed, and their triangles face outwards, also where single surfaces enclose them; but a body that faces inwards within
-    /// another one is a cavity. Other surfaces show the side that users see. Those that meet within the largest gap that the user
+    /// Writes the surfaces, flat faces, shells, meshes and polysets below a node, or all of the scene for null, each wherever it
+    /// appears; invisible ones are left out, and so are point clouds and referenced scenes, which a message tells. Closed bodies
+    /// stay closed, and their triangles face outwards, also where single surfaces enclose them; but a body that faces inwards
+    /// within another one is a cavity. Other surfaces show the side that users see. Those that meet within the largest gap that the user
     /// allows share their points there, and show one side: what users see of most. No triangle lies further from its surface than the
     /// tolerance, which is in centimetres whatever the scale. Every coordinate is multiplied by the scale: the model has
     /// centimetres, so 10 gives a file in millimetres.

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <type_traits>
 #include <utility>
 
 #include "base/finite.h"
@@ -47,8 +48,10 @@ class Words {
     }
     template <class Number>
     std::optional<Number> number() {
-        std::string_view word = next();
-        if (word.starts_with('+')) word.remove_prefix(1);
+        std::string word(next());
+        if (word.starts_with('+')) word.erase(0, 1);
+        // In some countries decimals stand behind a comma, and programs write files so.
+        if (std::is_floating_point_v<Number>) std::ranges::replace(word, ',', '.');
         Number value{};
         const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
         if (error != std::errc() || end == word.data()) return {};
@@ -79,6 +82,23 @@ struct Faces {
         return std::span(corners).subspan(starts[face], starts[face + 1] - starts[face]);
     }
 };
+
+/// Of those with the same sides the first one stays, whichever way they run round. False where there are none.
+bool dropDoubles(Faces& faces) {
+    std::set<std::vector<int32_t>> known;
+    Faces kept;
+    for (size_t face = 0; face < faces.count(); ++face) {
+        const std::span<const int32_t> corners = faces.cornersOf(face);
+        std::vector<int32_t> ring(corners.begin(), corners.end());
+        std::ranges::rotate(ring, std::ranges::min_element(ring));
+        if (ring.size() > 2 && ring.back() < ring[1]) std::reverse(ring.begin() + 1, ring.end());
+        if (!known.insert(std::move(ring)).second) continue;
+        kept.corners.insert(kept.corners.end(), corners.begin(), corners.end());
+        kept.starts.push_back(kept.corners.size());
+    }
+    std::swap(faces, kept);
+    return faces.count() < kept.count();
+}
 
 /// Along some edges more than two faces meet, as where bodies touch. Those that hang together elsewhere get vertices of their own
 /// there. False where there are no such edges.
@@ -147,6 +167,7 @@ ObjRead readObj(std::string_view text, double scale) {
     ObjRead read;
     std::vector<std::optional<qxLinear::Point>> places;
     Faces faces;
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);  // a mark of texts in UTF-8
     Words words(text);
     do {
         const std::string_view kind = words.next();
@@ -166,6 +187,7 @@ ObjRead readObj(std::string_view text, double scale) {
 
     for (int32_t& corner : faces.corners)
         if (corner >= int32_t(places.size())) corner = -1;
+    read.hadDoubles = dropDoubles(faces);
     read.isRepaired = partBodies(faces, places);
     for (const auto& place : places) {
         qxLinear::Vector at(place.value_or(qxLinear::Point()));

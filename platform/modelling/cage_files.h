@@ -14,6 +14,8 @@ struct ObjRead {
     /// Faces were left out, or have got vertices of their own: they named vertices that don't exist, had fewer than three sides or
     /// more than a face can have here, or were the third one along an edge.
     bool isRepaired = false;
+    /// Faces came twice, or from both sides: one of each is there.
+    bool hadDoubles = false;
 };
 /// The polygons of an OBJ text; whatever else is in there is passed over.
 ObjRead readObj(std::string_view text, double scale = 1);

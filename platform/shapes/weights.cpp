@@ -46,8 +46,8 @@ bool setWeights(Object* object, Test test) {
 }
 
 template <class Object>
-bool fixWeights(Object* object, bool all) {
-    return setWeights(object, [all](double w) { return all || !(w > 0); });
+bool fixWeights(Object* object, bool all, double least = 0) {
+    return setWeights(object, [=](double w) { return all || !(w > least); });
 }
 
 }  // namespace
@@ -75,8 +75,8 @@ bool MC_all_pieces_weights_positive(const zq_curve* curve) {
                                       [](const zq_spline* piece) { return !MC_all_weights_positive(piece); });
 }
 
-int MC_fix_weights(zq_spline* spline, bool all) {
-    return fixWeights(spline, all);
+int MC_fix_weights(zq_spline* spline, bool all, double least) {
+    return fixWeights(spline, all, least);
 }
 int MS_fix_non_positive_weights(zq_surface* surface, bool all) {
     return fixWeights(surface, all);

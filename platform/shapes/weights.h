@@ -18,8 +18,10 @@ inline void MC_make_rational(zq_spline* spline) {
     zq_bs_make_rat(spline);
 }
 
-/// Sets the weights to 1 that are 0 or negative, or all of them. 1 when there were any to set.
-int MC_fix_weights(zq_spline* spline, bool all);
+/// With smaller ones a control point might as well not be there.
+constexpr double kLeastWeight = 1e-6;
+/// Sets the weights to 1 that are 0 or negative, or up to `least`, or all of them. 1 when there were any to set.
+int MC_fix_weights(zq_spline* spline, bool all, double least = 0);
 int MS_fix_non_positive_weights(zq_surface* surface, bool all);
 inline void MC_set_unit_weights(zq_spline* spline) {
     MC_fix_weights(spline, true);

@@ -48,22 +48,6 @@ Subdiv::Cage partOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces)
     return part;
 }
 
-/// Two faces back to back, along all their edges: one of them goes.
-bool removeDoubledFaces(Subdiv::Cage& cage) {
-    const int32_t before = cage.faceCount();
-    cage.eachFace([&](int32_t face) {
-        const int32_t other = cage.twin(cage.firstEdge(face));
-        if (other == qxGeom::kNone || cage.sideCount(face) != cage.sideCount(cage.faceOf(other))) return;
-        bool isDoubled = true;
-        cage.eachSide(face, [&](int32_t e) {
-            const int32_t twin = cage.twin(e);
-            isDoubled &= twin != qxGeom::kNone && cage.faceOf(twin) == cage.faceOf(other);
-        });
-        if (isDoubled) cage.removeFace(cage.faceOf(other));
-    });
-    return cage.faceCount() < before;
-}
-
 /// Its faces touch in a vertex, and over no edge there.
 bool hasLooseCorner(const Subdiv::Cage& cage) {
     bool isLoose = false;
@@ -88,6 +72,7 @@ bool importObjAsSubdiv(const std::string& path, double scale, std::string& messa
     if (read.cage.faceCount() == 0) return message = "File failed to load: mesh is empty", false;
     if (read.isRepaired)
         message = "File contained non-manifold geometry, some geometry has been modified to repair issues";
+    if (read.hadDoubles) message = "Some invalid geometry was detected and removed (Lamina faces)";
     constexpr int kMany = 1000;
     if (read.cage.faceCount() > kMany && double(read.cage.vertexCount()) / read.cage.faceCount() >= 3)
         return message = "File failed to load: mesh is unwelded", false;
@@ -100,8 +85,6 @@ bool importObjAsSubdiv(const std::string& path, double scale, std::string& messa
             ++failed;
             continue;
         }
-        if (removeDoubledFaces(part))
-            message = "Some invalid geometry was detected and removed (Lamina faces)";
         if (!showBody(std::move(part))) ++failed;
     }
     if (failed == parts.size()) return message = "File failed to load due to non-manifold geometry", false;

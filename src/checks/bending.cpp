@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "application/tolerances.h"
 #include "base/text.h"
 #include "checks/findings.h"
 #include "display/views/units.h"
@@ -52,12 +53,23 @@ struct Span {
     double at(int i) const { return std::lerp(low, high, (i + 0.5) / kInSpan); }
     double step() const { return (high - low) / kInSpan / 2; }
 };
+/// What of them lies between two parameters. On a surface that closes these may run on over its end.
 template <class Row>
-std::vector<Span> spansOf(const Row& row) {
+std::vector<Span> spansOf(const Row& row, double from, double to) {
     std::vector<Span> spans;
-    for (int i = row.degree - 1; i < row.degree - 1 + row.spans; ++i)
-        if (const double width = row.knots[i + 1] - row.knots[i]; width > 0)
-            spans.push_back({row.knots[i] + width * kFromEnds, row.knots[i + 1] - width * kFromEnds});
+    const bool closes = row.form != ZQ_FORM_OPEN;
+    const double period = row.end() - row.start();
+    double beyond = closes ? period * std::floor((from - row.start()) / period) : 0;
+    if (closes) to = std::min(to, from + period);
+    do {
+        for (int i = row.degree - 1; i < row.degree - 1 + row.spans; ++i) {
+            const double width = row.knots[i + 1] - row.knots[i];
+            const Span part{std::max(row.knots[i] + width * kFromEnds, from - beyond),
+                            std::min(row.knots[i + 1] - width * kFromEnds, to - beyond)};
+            if (part.low < part.high) spans.push_back(part);
+        }
+        beyond += period;
+    } while (closes && row.start() + beyond < to);
     return spans;
 }
 
@@ -70,7 +82,7 @@ Sharpest sharpest(const zq_spline& spline) {
         return Sharpest{std::abs(curvature), Point(point)};
     };
     Sharpest most;
-    for (const Span& span : spansOf(spline)) {
+    for (const Span& span : spansOf(spline, spline.start(), spline.end())) {
         const double step = span.step();
         for (int i = 0; i < kInSpan; ++i) {
             const double start = span.at(i);
@@ -81,22 +93,24 @@ Sharpest sharpest(const zq_spline& spline) {
     return most;
 }
 
-/// Where one of the regions lies.
-Sharpest sharpest(std::span<const McheckShape> shapes) {
-    const zq_surface& surface = shapes.front().surface();
-    std::vector<nurbs::Region> regions;
-    for (const McheckShape& shape : shapes)
-        if (shape.isTrimmed()) regions.emplace_back(shape.face.get());
+Sharpest sharpest(const McheckShape& shape) {
+    const zq_surface& surface = shape.surface();
+    const nurbs::Region region(shape.face.get());
     const auto at = [&](const double* uv) {
         PrincipalCurvatures found;
-        const auto isIn = [=](const nurbs::Region& region) { return region.contains(uv[0], uv[1], 0); };
-        if (!regions.empty() && std::ranges::none_of(regions, isIn)) return Sharpest{};
+        if (shape.isTrimmed() && !region.contains(uv[0], uv[1], 0)) return Sharpest{};
         if (!MS_principal_curvatures_at_uv(&surface, uv[0], uv[1], found)) return Sharpest{};
         return Sharpest{std::max(std::abs(found.values[0]), std::abs(found.values[1])), Point(found.point)};
     };
     Sharpest most;
-    const std::vector<Span> rows = spansOf(surface.v);
-    for (const Span& u : spansOf(surface.u))
+    const auto climbFrom = [&](const double* start, const double* step, const double* low,
+                               const double* high) {
+        const Sharpest found = climb<2>(start, step, low, high, at);
+        if (found.curvature > most.curvature) most = found;
+    };
+    const double *min = region.min(), *max = region.max();
+    const std::vector<Span> rows = spansOf(surface.v, min[1], max[1]);
+    for (const Span& u : spansOf(surface.u, min[0], max[0]))
         for (const Span& v : rows) {
             Sharpest inSpan;
             double start[2] = {};
@@ -108,9 +122,14 @@ Sharpest sharpest(std::span<const McheckShape> shapes) {
                 }
             if (inSpan.curvature == 0) continue;
             const double step[2] = {u.step(), v.step()}, low[2] = {u.low, v.low}, high[2] = {u.high, v.high};
-            const Sharpest found = climb<2>(start, step, low, high, at);
-            if (found.curvature > most.curvature) most = found;
+            climbFrom(start, step, low, high);
         }
+    // A strip that runs aslant may lie between all these places.
+    double inside[2];
+    if (shape.isTrimmed() && zq_uv_f_act(shape.face.get(), &inside[0], &inside[1], 0) != 0) {
+        const double step[2] = {(max[0] - min[0]) / kInSpan / 2, (max[1] - min[1]) / kInSpan / 2};
+        climbFrom(inside, step, min, max);
+    }
     return most;
 }
 
@@ -147,10 +166,11 @@ double sizeOf(const zq_ob& object) {
 
 constexpr int kWavesInSpan = 12;
 
-template <class Row, class CurvatureAt>
-bool isWavy(const Row& row, double size, const McheckSettings& settings, const CurvatureAt& curvatureAt) {
+template <class CurvatureAt>
+bool isWavy(const std::vector<Span>& spans, double size, const McheckSettings& settings,
+            const CurvatureAt& curvatureAt) {
     Waves waves(size);
-    for (const Span& span : spansOf(row)) {
+    for (const Span& span : spans) {
         waves.startSpan();
         for (int i = 0; i <= kWavesInSpan; ++i)
             waves.add(curvatureAt(std::lerp(span.low, span.high, double(i) / kWavesInSpan)));
@@ -160,8 +180,9 @@ bool isWavy(const Row& row, double size, const McheckSettings& settings, const C
 
 bool isWavy(const zq_spline& spline, const McheckSettings& settings) {
     double normal[3] = {};
-    if (zq_q_bs_planar(&spline, normal) != 1) return false;
-    return isWavy(spline, sizeOf(spline), settings, [&](double t) {
+    if (mcheckPlanar(spline, normal) != 1) return false;
+    const std::vector<Span> spans = spansOf(spline, spline.start(), spline.end());
+    return isWavy(spans, sizeOf(spline), settings, [&](double t) {
         double P[3] = {}, first[3] = {}, second[3] = {};
         zq_eval_bs_2(t, &spline, P, first, second);
         const double speed = Vector(first).length();
@@ -169,13 +190,16 @@ bool isWavy(const zq_spline& spline, const McheckSettings& settings) {
     });
 }
 
-/// Along the sides, and the lines between them.
-bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settings) {
+/// Along the sides of a region's window, and the lines between them.
+bool isWavy(const zq_surface& surface, const nurbs::Region& region, bool alongV,
+            const McheckSettings& settings) {
     constexpr int kLines = 4;
-    const auto &along = alongV ? surface.v : surface.u, &across = alongV ? surface.u : surface.v;
+    const double *min = region.min(), *max = region.max();
+    const auto& along = alongV ? surface.v : surface.u;
+    const std::vector<Span> spans = spansOf(along, min[alongV], max[alongV]);
     const double size = sizeOf(surface), still = 1e-6 * size / (along.end() - along.start());
     for (int line = 0; line <= kLines; ++line) {
-        const double fixed = std::lerp(across.start(), across.end(), double(line) / kLines);
+        const double fixed = std::lerp(min[!alongV], max[!alongV], double(line) / kLines);
         const auto curvatureAt = [&](double t) {
             const double u = alongV ? fixed : t, v = alongV ? t : fixed;
             double P[3], Pu[3], Pv[3], Puu[3], Puv[3], Pvv[3], N[3];
@@ -186,26 +210,39 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
             // In a pole there is only rounding.
             return speed2 > still * still ? dot(Vector(alongV ? Pvv : Puu), Vector(N)) / speed2 : 0.0;
         };
-        if (isWavy(along, size, settings, curvatureAt)) return true;
+        if (isWavy(spans, size, settings, curvatureAt)) return true;
     }
     return false;
 }
 
 }  // namespace
 
+int mcheckPlanar(const zq_spline& spline, double* normal) {
+    constexpr double kMost = 1e-4;  // of its size
+    return zq_q_bs_planar(&spline, normal, std::min(get_crv_fit_tolerance(), kMost * sizeOf(spline)));
+}
+
 McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape> regions,
                                const McheckSettings& settings) {
-    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(regions);
+    Sharpest found;
+    for (const McheckShape& region : regions) {
+        const Sharpest its = shape.isCurve() ? sharpest(*shape.spline) : sharpest(region);
+        if (its.curvature > found.curvature) found = its;
+    }
     if (!(found.curvature * settings.leastRadius > 1)) return std::nullopt;
     double radius = 1 / found.curvature;
     UNITS_to_display(0, &radius);
     return McheckFinding{qxString::CString::format("%f", radius), true, {found.place}};
 }
 
-McheckAnswer mcheckWaviness(const McheckShape& shape, std::span<const McheckShape>,
+McheckAnswer mcheckWaviness(const McheckShape& shape, std::span<const McheckShape> regions,
                             const McheckSettings& settings) {
+    const auto isWavyIn = [&](const McheckShape& its) {
+        const nurbs::Region region(its.face.get());
+        return isWavy(its.surface(), region, false, settings) ||
+               isWavy(its.surface(), region, true, settings);
+    };
     const bool isTooWavy =
-        shape.isCurve() ? isWavy(*shape.spline, settings)
-                        : isWavy(shape.surface(), false, settings) || isWavy(shape.surface(), true, settings);
+        shape.isCurve() ? isWavy(*shape.spline, settings) : std::ranges::any_of(regions, isWavyIn);
     return isTooWavy ? McheckAnswer(McheckFinding{}) : std::nullopt;
 }

@@ -22,6 +22,9 @@ using McheckQuestion = McheckAnswer (*)(const McheckShape& shape, std::span<cons
                                         const McheckSettings& settings);
 McheckQuestion mcheckQuestion(McheckKind kind);
 
+/// As `zq_q_bs_planar`. Flat curves stay flat where a file has rounded them.
+int mcheckPlanar(const zq_spline& spline, double* normal);
+
 McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape> regions,
                                const McheckSettings& settings);
 McheckAnswer mcheckWaviness(const McheckShape& shape, std::span<const McheckShape> regions,

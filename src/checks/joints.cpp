@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <memory>
+#include <set>
 #include <unordered_set>
 
 #include "base/box_tree.h"
@@ -36,6 +37,7 @@ McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSetting
       // A user who lets larger gaps pass still wants to hear of those beyond them.
       m_reach(std::max(settings.tolerances.topologicalG0, 2 * settings.tolerances.maxContinuityGap)) {
     joinSlits(joinFaces());
+    joinSeams();
     joinCurves();
     number();
 }
@@ -53,24 +55,45 @@ McheckJoints::Joined McheckJoints::joinFaces() {
         if (zq_face* face = m_shapes[i].face.get()) faces.push_back(face);
         for (const McheckEdge& edge : m_shapes[i].edges) owners[edge.edge] = {i, &edge};
     }
-    Joined joined;
-    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach)) {
+    const auto add = [&](std::vector<Joint>& joints, const nurbs::EdgeJoint& joint) {
         const auto a = owners.find(joint.edges[0]), b = owners.find(joint.edges[1]);
-        if (a == owners.end() || b == owners.end()) continue;
+        if (a == owners.end() || b == owners.end()) return false;
+        const auto [from, to] = std::minmax(joint.from[0], joint.to[0]);
+        joints.push_back({{a->second.shape, b->second.shape},
+                          {a->second.edge, b->second.edge},
+                          joint.runsAgainst(),
+                          false,
+                          from,
+                          to});
+        return true;
+    };
+    Joined joined;
+    std::vector<nurbs::EdgeJoint> leftOver;
+    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach, &leftOver)) {
+        if (!add(m_joints, joint)) continue;
         for (const int side : {0, 1}) {
-            const McheckEdge* const edge = (side ? b : a)->second.edge;
+            const McheckEdge* const edge = m_joints.back().edges[side];
             joined[edge] +=
                 std::abs(joint.to[side] - joint.from[side]) / (edge->curve->end() - edge->curve->start());
         }
-        const auto [from, to] = std::minmax(joint.from[0], joint.to[0]);
-        m_joints.push_back({{a->second.shape, b->second.shape},
-                            {a->second.edge, b->second.edge},
-                            joint.runsAgainst(),
-                            false,
-                            from,
-                            to});
     }
+    for (const nurbs::EdgeJoint& joint : leftOver) add(m_others, joint);
     return joined;
+}
+
+/// Sides of a surface that meet are twins.
+void McheckJoints::joinSeams() {
+    for (size_t i = 0; i < m_shapes.size(); ++i) {
+        const std::vector<McheckEdge>& edges = m_shapes[i].edges;
+        for (auto edge = edges.begin(); edge != edges.end(); ++edge) {
+            if (!edge->edge->twin) continue;
+            const auto other = std::find_if(
+                edge, edges.end(), [&](const McheckEdge& its) { return its.edge == edge->edge->twin; });
+            if (other != edges.end())
+                m_others.push_back(
+                    {{i, i}, {&*edge, &*other}, true, false, edge->curve->start(), edge->curve->end()});
+        }
+    }
 }
 
 /// Edges may part where the joint ends, or go on round a corner.
@@ -420,7 +443,7 @@ class McheckJoints::Faults {
         // Where there is a kink, nobody can call the curvature one: who asks for that alone hears of it there.
         const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK && m_wanted[1] ? 1 : 2;
         if (faults == 0 || !m_wanted[level]) return false;
-        for (const size_t shape : joint.shapes) {
+        for (const size_t shape : std::set(std::begin(joint.shapes), std::end(joint.shapes))) {
             McheckAnswer& answer = columns[level][shape];
             if (!answer) answer.emplace();
             answer->places.insert(answer->places.end(), places.begin(), places.end());
@@ -467,8 +490,8 @@ struct McheckJoints::Measured {
 std::vector<McheckJoints::Measured> McheckJoints::measureFaces(const Faults& by) const {
     std::vector<Measured> measured;
     std::unordered_map<size_t, MoContact> drawn;
-    for (const Joint& joint : m_joints) {
-        if (joint.shapes[0] == joint.shapes[1] || m_shapes[joint.shapes[0]].isCurve()) continue;
+    const auto measure = [&](const Joint& joint) {
+        if (m_shapes[joint.shapes[0]].isCurve()) return;
         Measured each{&joint, {}};
         for (const int side : {0, 1}) {
             const size_t shape = joint.shapes[side];
@@ -479,7 +502,9 @@ std::vector<McheckJoints::Measured> McheckJoints::measureFaces(const Faults& by)
             if (isNew) first->second = each.contacts[side];
         }
         measured.push_back(std::move(each));
-    }
+    };
+    std::ranges::for_each(m_joints, measure);
+    std::ranges::for_each(m_others, measure);
     qxUtil::parallelFor(measured.size(), 1, [&](size_t i) { measured[i].run(by.settings, by.limits); });
     return measured;
 }

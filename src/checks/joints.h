@@ -31,6 +31,7 @@ class McheckJoints {
     /// How much of an edge runs along others, as a share.
     using Joined = std::unordered_map<const McheckEdge*, double>;
     Joined joinFaces();
+    void joinSeams();
     void joinSlits(Joined joined);
     void joinCurves();
     void number();
@@ -46,5 +47,6 @@ class McheckJoints {
     const McheckSettings& m_settings;
     double m_reach;  ///< what is farther apart isn't meant to meet
     std::vector<Joint> m_joints;
+    std::vector<Joint> m_others;  ///< measured as well: a third face at a joint, and where a surface closes
     int m_topologies = 0;
 };

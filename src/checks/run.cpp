@@ -1,16 +1,21 @@
 #include "checks/run.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
 #include "application/redraw.h"
 #include "application/undo.h"
+#include "base/os/system.h"
 #include "base/os/tasks.h"
 #include "checks/joints.h"
 #include "checks/pairs.h"
+#include "nurbs/rings.h"
 #include "picking/pick_flags.h"
-#include "scene/records.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
 #include "system/user_messages.h"
+#include "universe/universe.h"
 
 bool McheckRun::Row::hasFault() const {
     return std::ranges::any_of(answers, [](const McheckAnswer& answer) { return answer && answer->isFault; });
@@ -34,6 +39,15 @@ McheckColumn ask(McheckKind kind, const std::vector<McheckShape>& shapes, const 
             column[i] = question(shapes[i], std::span(shapes).subspan(i, end - i), settings);
         });
     return column;
+}
+
+/// Those of curves have no shell.
+void showTopologies(const std::vector<McheckShape>& shapes, int count) {
+    std::vector<zq_face*> rings(count);
+    for (const McheckShape& shape : shapes)
+        if (!shape.isCurve()) zq_join_ring(rings[shape.topology], zq_face_copy(shape.face.get()));
+    for (zq_face* ring : rings)
+        if (ring) DAG_insert_beside(VO_getWorld(), DAG_new_shell_node(zq_sh_face(ring), "mocheck_shell"));
 }
 
 }  // namespace
@@ -64,8 +78,11 @@ McheckRun::McheckRun(McheckSettings settings) : m_settings(std::move(settings)) 
     const bool wantsContinuity = wants(McheckKind::G0, McheckKind::G1, McheckKind::G2);
     if (wantsContinuity ||
         wants(McheckKind::VisualNormals, McheckKind::GeometricNormals, McheckKind::ShortEdges)) {
+        const bool showsAll = qxOS::GetEnv("VOREL_DEBUG_TOPOLOGY");
+        if (showsAll) std::puts("model_check... Starting topology calculation...");
         const McheckJoints joints(shapes, m_settings);
         m_topologies = joints.topologies();
+        if (showsAll) showTopologies(shapes, m_topologies);
         api_prompt_printf("%d topologies found\n", m_topologies);
         if (wants(McheckKind::VisualNormals)) at(McheckKind::VisualNormals) = joints.turned(true);
         if (wants(McheckKind::GeometricNormals)) at(McheckKind::GeometricNormals) = joints.turned(false);

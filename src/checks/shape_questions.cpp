@@ -205,7 +205,7 @@ McheckAnswer tinySpans(const McheckShape& shape, Regions, const McheckSettings& 
 
 McheckAnswer nonPlanar(const McheckShape& shape, Regions, const McheckSettings&) {
     double normal[3];
-    return fault(shape.isCurve() && zq_q_bs_planar(shape.spline.get(), normal) == 0);
+    return fault(shape.isCurve() && mcheckPlanar(*shape.spline, normal) == 0);
 }
 
 ZqOwned<zq_curve> curveOf(const zq_spline& spline) {

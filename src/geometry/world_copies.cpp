@@ -14,6 +14,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/regions/curves_on_surface.h"
+#include "shapes/regions/planar_face.h"
 
 namespace {
 
@@ -126,8 +127,18 @@ ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* pat
     return copy;
 }
 
+/// What the outlines of a face node bound.
+static void copyFlatFaces(const DagNodeInstance& instance, std::vector<zq_face*>& faces) {
+    const ZqOwned<zq_curve> outline = MO_copy_world_curve(instance.node(), instance.path());
+    std::vector<const zq_spline*> pieces;
+    if (outline) zq_for_ring(outline->first, [&](const zq_spline* piece) { pieces.push_back(piece); });
+    const ZqOwnedFaces flat = MO_new_shown_faces(pieces, get_max_continuity_gap());
+    zq_for_ring(flat.get(), [&](const zq_face* face) { faces.push_back(zq_face_copy(face)); });
+}
+
 void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>& faces) {
     const size_t before = faces.size();
+    if (DAG_get_type(instance.node()) == DAG_FACE) copyFlatFaces(instance, faces);
     while (ZqOwnedFaces face =
                MO_copy_world_face(instance.node(), static_cast<int>(faces.size() - before), instance.path()))
         faces.push_back(face.release());

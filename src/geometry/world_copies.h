@@ -44,8 +44,8 @@ ZqOwnedFaces MO_copy_world_face_list(zq_face* faces, const Dag_node* node, bool 
 /// The n-th face of either, counted from 0, on a surface of its own.
 ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* path = nullptr);
 
-/// All of a surface or a shell, for who joins or reads them as a whole; each on a surface of its own, and showing the side that users
-/// see. The caller owns them.
+/// All of a surface, a shell or a face node, for who joins or reads them as a whole; each on a surface of its own, and showing the side
+/// that users see. The caller owns them.
 void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>& faces);
 
 std::unique_ptr<qxGeom::CompactMesh> MO_copy_world_mesh(const Dag_node* node, const Dag_path* path = nullptr);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -215,6 +216,38 @@ void renew(const std::string& scene) {
     dataOfScene(scene, status);
 }
 
+/// What a scene has changed in the parts of a part is told for that part's data of then, and these have been made anew. The scene itself
+/// knows it still.
+bool tellOfFormerParts(const RefData& data) {
+    const std::vector<RefNested>& nested = data.contents.nested;
+    const std::string scene = REF_scene_of(data.path, data.contents.source);
+    if (!isPlainFilePath(scene) || hasChanged(data.contents, scene)) return false;
+    // Scenes that show each other would wait for each other.
+    const auto isItself = [&](const RefNested& each) { return pathOf(each, data.path) == data.path; };
+    if (std::ranges::any_of(nested, isItself)) return false;
+    return std::ranges::any_of(nested, [&](const RefNested& each) {
+        if (each.parent < 0) return false;
+        const RefNested& part = nested[static_cast<size_t>(each.parent)];
+        const RefFound found = findShown(part, data);
+        return found.data && found.data->contents.uuid != part.uuid;
+    });
+}
+
+/// Behind the data of what it shows. False where there are no new ones.
+bool renewForParts(const RefData& data) {
+    return !isShownSomewhere(data) && tellOfFormerParts(data) &&
+           makeDataFile(REF_scene_of(data.path, data.contents.source), data.path) == hpfGood;
+}
+
+void renewWithParts(const std::string& scene, std::unordered_set<std::string>& seen) {
+    if (!seen.insert(scene).second) return;
+    renew(scene);
+    const auto data = RefData::open(REF_data_path(scene));
+    if (!data) return;
+    for (const std::string& part : scenesShownBy(*data)) renewWithParts(part, seen);
+    if (areOf(*data, scene)) renewForParts(*data);
+}
+
 /// Of the scene's own files. Null where none has that data file, or it isn't there.
 RefFile* fileWithPath(const RefUniverse& universe, const std::string& dataPath, bool hasData) {
     RefFile* file = universe.filesets.empty() ? nullptr : universe.filesets.front()->first;
@@ -270,26 +303,24 @@ std::vector<std::string> REF_changed_scenes(const VO_Universe& universe) {
     std::unordered_set<std::string> changed;
     const RefUniverse* shown = RefUniverse::find(&universe);
     if (!shown) return {};
-    std::unordered_set<const RefSource*> seen;
+    std::unordered_map<const RefSource*, bool> areOutdated;
     for (const RefFileset* fileset : shown->filesets)
-        for (const RefFile* file = fileset->first; file; file = nextFile(file))
-            if (const RefSource& source = *file->source; seen.insert(&source).second)
-                if (source.data ? hasChanged(source.data->contents, source.scene)
-                                : isPlainFilePath(source.scene))
-                    changed.insert(source.scene);
+        for (const RefFile* file = fileset->first; file; file = nextFile(file)) {
+            const RefSource& source = *file->source;
+            const auto [its, isNew] = areOutdated.try_emplace(&source);
+            if (isNew)
+                its->second = source.data ? hasChanged(source.data->contents, source.scene) ||
+                                                tellOfFormerParts(*source.data)
+                                          : isPlainFilePath(source.scene);
+            for (const RefFile* each = its->second ? file : nullptr; each; each = each->parent)
+                changed.insert(each->source->scene);
+        }
     return {changed.begin(), changed.end()};
 }
 
-void REF_renew_data(std::vector<std::string> scenes) {
+void REF_renew_data(const std::vector<std::string>& scenes) {
     std::unordered_set<std::string> seen;
-    while (!scenes.empty()) {
-        const std::string scene = std::move(scenes.back());
-        scenes.pop_back();
-        if (!seen.insert(scene).second) continue;
-        renew(scene);
-        if (const auto data = RefData::open(REF_data_path(scene)))
-            std::ranges::move(scenesShownBy(*data), std::back_inserter(scenes));
-    }
+    for (const std::string& scene : scenes) renewWithParts(scene, seen);
 }
 
 RefFile* REF_import(const std::string& name, int32_t* status) {
@@ -320,6 +351,8 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
     }
 
     REF_renew_data(scenesShownBy(*data));
+    if (renewForParts(*data))
+        if (auto anew = RefData::open(data->path)) data = std::move(anew);
     auto file = std::make_unique<RefFile>(REF_source_of(std::move(data)));
     if (!REF_add_nested(*file)) {
         if (status) *status = hpfNoRoom;

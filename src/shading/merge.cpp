@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "animation/item_life.h"
+#include "scene/hanging/program_data.h"
 #include "shading/assignment.h"
 #include "shading/content_hash.h"
 #include "shading/deep_walk.h"
@@ -60,7 +61,7 @@ bool isAnimated(const IR_ShaderEntry* entry, const VO_Universe& universe) {
 
 /// Every list begins with an environment and a shader for what has no other. What nobody has changed or put on stays behind.
 bool isOnlyForm(const IR_ShaderEntry* entry, const VO_Universe& universe) {
-    if (isAnimated(entry, universe)) return false;
+    if (entry->hangers || isAnimated(entry, universe)) return false;
     if (!entry->prev) return isUntouchedEnvironment(entry);
     if (entry->prev->prev || entry->kind != IR_RenderInfoType::Shader) return false;
     const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
@@ -107,7 +108,9 @@ std::vector<const IR_ShaderEntry*> findSame(const std::vector<IR_ShaderEntry*>& 
             const size_t likeness = likenessOf(entry);
             // One by one: thousands may be alike, and the first is enough.
             for (auto at = there.find(likeness); !found && at != there.end() && at->first == likeness; ++at)
-                if (Ir_entries_are_same(entry, at->second)) found = at->second;
+                if (Ir_entries_are_same(entry, at->second) &&
+                    MO_have_same_blind_data(entry->hangers, at->second->hangers))
+                    found = at->second;
         }
         same.push_back(found);
     }

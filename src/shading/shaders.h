@@ -60,10 +60,9 @@ void fields(Io& io, AR_Shading& s) {
     io("shading_model", s.model, Label("Shading Model"), OneOf(kShadingModels));
     io("diffuse", s.diffuse, code(27, isPhong ? 20 : 18), Label("Diffuse"),
        OnlyIf(s.model != AR_ShadingModel::Lightsource), Typed(0, 1));
-    io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1), NotCompared);
+    io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1));
     io("specular", s.specular, code(28, 21), Label("Specular"), shiny);
-    io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1),
-       NotCompared);
+    io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1));
     io("specular_rolloff", s.specularRolloff, Code(31), Label("Spec. Rolloff"), OnlyIf(isBlinn),
        Slider(0, 1));
     io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), OnlyIf(isBlinn), Typed(0, 0.999));

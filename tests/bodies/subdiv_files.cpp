@@ -48,6 +48,21 @@ TEST_F(SubdivFiles, EachPartBecomesABody) {
     EXPECT_EQ(bodyCount(), 4);
 }
 
+TEST_F(SubdivFiles, DoubledFacesTearNothing) {
+    for (const char* more :
+         {"f 4 3 2 1", "f 6 7 8 5", "f 1 2 3 4\nf 8 7 6 5\nf 5 6 2 1\nf 6 7 3 2\nf 7 8 4 3\nf 8 5 1 4"}) {
+        const int before = bodyCount();
+        EXPECT_TRUE(read(kCube + more));
+        EXPECT_EQ(message, "Some invalid geometry was detected and removed (Lamina faces)");
+        EXPECT_EQ(bodyCount(), before + 1) << more;
+    }
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node)) {
+            EXPECT_EQ(body->getControlCage().faceCount(), 6);
+        }
+    });
+}
+
 TEST_F(SubdivFiles, BodiesThatTouchStayWhole) {
     // Another cube at the edge from vertex 3 to 7
     EXPECT_TRUE(read(kCube +

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -109,6 +110,25 @@ class ModelCheck : public Scene {
                      R[] = {at[0], at[1] + size, at[2]};
         return add(DAG_new_surface_node(sized(zq_srf_pln(P, Q, R)), name));
     }
+    /// Upright, on the joint between two sheets.
+    Dag_node* rib(const char* name, double x) {
+        const double P[] = {x, 0, 0}, Q[] = {x, 0, 5}, R[] = {x, 5, 0};
+        return add(DAG_new_surface_node(sized(zq_srf_pln(P, Q, R)), name));
+    }
+    /// Where it closes, it turns by so many degrees, or gapes.
+    Dag_node* tube(const char* name, double degrees, double gap) {
+        const double turn = qxLinear::toRadians(degrees);
+        const double ring[][2] = {{0, 0},  {6, 0},  {9, 8},
+                                  {0, 12}, {-9, 8}, {-6 * std::cos(turn), 6 * std::sin(turn) + gap},
+                                  {0, gap}};
+        zq_surface* surface = zq_bld_srf(3, 3, 1, 4, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        surface->u.knots = {0, 0, 0, 1, 2, 3, 4, 4, 4}, surface->v.knots = {0, 1};
+        for (int j = 0; j < 2; ++j)
+            for (int i = 0; i < 7; ++i)
+                surface->cv(i, j)[0] = ring[i][0], surface->cv(i, j)[1] = ring[i][1],
+                               surface->cv(i, j)[2] = 5 * j;
+        return add(DAG_new_surface_node(sized(surface), name));
+    }
     /// From x = 0 to there it rises as a parabola does.
     Dag_node* dish(const char* name, double to, double height) {
         zq_surface* surface = zq_bld_srf(3, 2, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
@@ -177,6 +197,21 @@ const Planted kPlanted[] = {
          test.sheet("a", 0, 0, flat);
          test.sheet("b", 5, 0, [=](double, double) { return 0.01 * share; });
      }},
+    {"G0", "a rib b",
+     [](ModelCheck& test, double share) {
+         test.sheet("a", 0, 0, flat);
+         test.sheet("b", 5, 0, [=](double, double) { return 0.01 * share; });
+         test.rib("rib", 5);
+     }},
+    {"G1", "a b",
+     [](ModelCheck& test, double share) {
+         const double slope = std::tan(qxLinear::toRadians(0.5 * share));
+         test.sheet("a", 0, 0, flat);
+         test.sheet("b", 5, 0, [=](double x, double) { return (x - 5) * slope; });
+         test.rib("rib", 5);
+     }},
+    {"G0", "tube", [](ModelCheck& test, double share) { test.tube("tube", 0, 0.01 * share); }},
+    {"G1", "tube", [](ModelCheck& test, double share) { test.tube("tube", 0.5 * share, 0); }},
     {"G1", "a b",
      [](ModelCheck& test, double share) {
          const double slope = std::tan(qxLinear::toRadians(0.5 * share));
@@ -222,7 +257,8 @@ const Planted kPlanted[] = {
      }},
     {"Non-Planar Curve", "c",
      [](ModelCheck& test, double share) {
-         test.curve("c", 3, {0, 1}, {{0, 0, 0}, {3, 1, 0}, {6, 1, isBeyond(share) ? 1.0 : 0.0}, {9, 0, 0}});
+         // Files with few digits leave flat curves so.
+         test.curve("c", 3, {0, 1}, {{0, 0, 0}, {3, 1, 0}, {6, 1, 9e-4 * share}, {9, 0, 0}});
      }},
     {"Indistinct Knots", "c",
      [](ModelCheck& test, double share) {
@@ -611,6 +647,52 @@ TEST_F(ModelCheck, KnowsTrimmedSurfaces) {
     EXPECT_THAT(faults(), ElementsAre(Pair("Multiple Trims", "trimmed")));
     trimmed(1, {{{0.1, 0.1}, {1, 0.1}, {1, 1}, {0.1, 1}}, {{0.5, 0.5}, {2.5, 0.5}, {2.5, 2.5}, {0.5, 2.5}}});
     EXPECT_EQ(faults()["Trim Bndy Intersect"], "trimmed#2");
+}
+
+/// Wherever it lies, between the places that are looked at first, and over a seam.
+TEST_F(ModelCheck, FindsBendsInWhatTrimsLeave) {
+    McheckSettings settings = everything();
+    settings.kinds.reset();
+    settings.want(McheckKind::SmallRadius, true), settings.want(McheckKind::Waviness, true);
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 10};
+    const auto check = [&](zq_surface* surface, const std::vector<std::array<double, 2>>& corners) {
+        Dag_node* const node = add(DAG_new_surface_node(surface, "s"));
+        DAG_add_zq_face(node, face_tests::makeRegion(DAG_get_zq_surface(node), corners).release());
+        const Found found = faults(settings);
+        DAG_delete_node(node);
+        return found.empty() ? "" : found.begin()->first;
+    };
+    constexpr double kThin = 0.05;
+    const double round = 2 * M_PI;
+    for (const auto& corners : std::vector<std::vector<std::array<double, 2>>>{
+             {{1, 0.02}, {2, 0.02}, {2, 0.08}, {1, 0.08}},
+             {{0.1, 0.1}, {0.11, 0.1}, {5.11, 0.9}, {5.1, 0.9}},
+             {{round - 0.1, 0.52}, {round + 0.1, 0.52}, {round + 0.1, 0.56}, {round - 0.1, 0.56}}})
+        for (const double radius : {kThin, 0.2})
+            EXPECT_EQ(check(zq_srf_cyl(foot, top, radius), corners),
+                      radius == kThin ? "Min Radius of Curv" : "")
+                << corners[0][0];
+
+    const auto waves = [] {  // up to x = 5
+        return face_tests::makeSheet(9, 10, [](double x, double) { return x < 5 ? std::sin(2 * x) : 0; })
+            .release();
+    };
+    EXPECT_EQ(check(waves(), {{0, 0}, {3, 0}, {3, 6}, {0, 6}}), "Waviness");
+    EXPECT_EQ(check(waves(), {{5, 0}, {6, 0}, {6, 6}, {5, 6}}), "");
+}
+
+TEST_F(ModelCheck, ShowsWhatHangsTogetherToWhoLooksIntoIt) {
+    sheet("a", 0, 0, flat), sheet("b", 5, 0, flat), sheet("c", 20, 0, flat);
+    setenv("VOREL_DEBUG_TOPOLOGY", "1", 1);
+    testing::internal::CaptureStdout();
+    const McheckRun run(everything());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "model_check... Starting topology calculation...\n");
+    unsetenv("VOREL_DEBUG_TOPOLOGY");
+    std::vector<int> faces;
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (const zq_shell* shell = DAG_get_zq_shell(node)) faces.push_back(zq_ring_length(shell->first));
+    });
+    EXPECT_THAT(faces, testing::UnorderedElementsAre(2, 1));
 }
 
 TEST_F(ModelCheck, LetsRoundAndClosedShapesPass) {

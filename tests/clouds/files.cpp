@@ -116,9 +116,23 @@ TEST_F(CloudFiles, CanBeTexts) {
                   {"1.125 2.250 3.375 # a, b", {{1.125, 2.25, 3.375}}},
                   {"\"12,5\",\"7,25\",\"1,5\"", {{12.5, 7.25, 1.5}}},
                   {"1.5;2,5;3\n1.2.3 4 5\n1 2 3", {{1, 2, 3}}},
+                  {"\"1.125\",\"2.250\",\"3.375\"", {{1.125, 2.25, 3.375}}},
+                  {"1.125 2.250 3.375 255,0,0", {{1.125, 2.25, 3.375}}},
+                  // Columns with blanks between them, where each point has a number
+                  {"No  X [cm]  Y [cm]  Z [cm]\n1 0.5 2 8", {{0.5, 2, 8}}},
+                  {"No X Y Z Remark\n1 0.5 2 8\n3 1.5 2 8 edge\n4 2.5 2 8 lower edge",
+                   {{0.5, 2, 8}, {1.5, 2, 8}, {2.5, 2, 8}}},
+                  // Scans and meshes of other programs
+                  {"ply\nformat ascii 1.0\nelement vertex 3\nproperty float x\nelement face 1\nend_header\n"
+                   "1 2 3\nnan nan nan\n4 5 6\n3 0 1 0\n",
+                   {{1, 2, 3}, {4, 5, 6}}},
+                  {"# .PCD v0.7\nFIELDS x y z\nSIZE 4 4 4\nCOUNT 1 1 1\nDATA ascii\n1 2 3\n", {{1, 2, 3}}},
+                  {"# .PCD v0.7\nFIELDS x y z\nSIZE 4 4 4\nCOUNT 1 1 1\nDATA binary\n1 2 3\n", {}},
                   {"no points", {}},
                   {"", {}}};
     for (const auto& each : kCases) EXPECT_EQ(points(each.text), each.points) << each.text;
+
+    EXPECT_FALSE(read(std::string(9, '\0') + "\n1 2 3\n"));
 
     std::string ten;
     for (int i = 1; i <= 10; ++i) ten += std::to_string(i) + " 0 0\n";

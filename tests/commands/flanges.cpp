@@ -36,6 +36,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/drawn/builders.h"
@@ -707,6 +708,21 @@ TEST_F(Flanges, WallsStandOnMeridians) {
         ASSERT_TRUE(MO_cmd_install(command));
         EXPECT_EQ(MO_cmd_execute(command), Draft::HasNoWall);
     }
+}
+
+/// Who turns its normals round means the other side; a mirror leaves them on theirs.
+TEST_F(Flanges, WallsStandOnTheSideThatAPanelShows) {
+    for (const bool isTurned : {false, true})
+        for (const bool isMirrored : {false, true}) {
+            Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+            DAG_set_surface_orientation(panel, isTurned);
+            if (isMirrored) DAG_transform_set(panel, {.scale = {-1, 1, 1}});
+            auto made = std::make_unique<Draft>();
+            made->curves = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+            made->standsOnSurface = true, made->height.add(0, 10);
+            const Draft& draft = install(std::move(made));
+            EXPECT_NEAR(at(draft.walls[0], 1, 0.5)[2], isTurned ? -10 : 10, 1e-3) << isMirrored;
+        }
 }
 
 /// Each edge has a radius that runs from one end to the other.

@@ -4,7 +4,9 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/flange.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
@@ -104,6 +106,44 @@ TEST_F(OverSeams, OffsetsStayWhole) {
             double length = 0;
             for (const auto& part : offset.curves[0].onSurface) length += MO_cos_length(part);
             EXPECT_NEAR(length, MO_cos_length(line), 0.05) << lean << " by " << by;
+        }
+    }
+}
+
+/// Before the tube is cut along the ring, and behind that.
+TEST_F(OverSeams, RingsCarryWallsAndFlanges) {
+    for (const bool isCut : {false, true}) {
+        double wall = 0, flange = 0;
+        for (const double at : {0.5, 0., 1.}) {
+            SCOPED_TRACE(testing::Message() << at << (isCut ? " cut" : ""));
+            const auto ring = [&] {
+                Dag_node* const tube = add(zq_srf_cyl(kFoot, kTop, 5));
+                const auto [u, v] = uv(tube, at, 0.5);
+                zq_spline* line = zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 24, 0, ZQ_FORM_PERIODIC, 0);
+                for (int i = 0; i < line->cvCount(); ++i) {
+                    line->cv(i)[0] = u + 0.6 * std::cos(M_PI * i / 12);
+                    line->cv(i)[1] =
+                        v + 0.25 * (v - DAG_get_zq_surface(tube)->v.start()) * std::sin(M_PI * i / 12);
+                }
+                MO_Curve_on_Surface* const curve = DAG_create_curve_on_surface(tube, line);
+                const std::pair inside(at == 1 ? u - 0.3 : u + 0.3, v);
+                if (isCut) {
+                    EXPECT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&inside, 1}));
+                }
+                return MoContact(DagNodeInstance(tube), curve);
+            };
+            auto draft = std::make_unique<Draft>();
+            draft->curves = {ring()}, draft->standsOnSurface = true;
+            draft->angle.add(0, 0), draft->height.add(0, 1);
+            const double itsWall = areaOf(install(std::move(draft)).walls[0]);
+            auto rolled = std::make_unique<TubeFlange>();
+            rolled->edges = {ring()};
+            rolled->radius.add(0, 0.2), rolled->angle.add(0, 90), rolled->length.add(0, 1);
+            const double itsFlange = areaOf(install(std::move(rolled)).sheet);
+            if (at == 0.5) wall = itsWall, flange = itsFlange;
+            EXPECT_GT(itsWall, 10);
+            EXPECT_NEAR(itsWall, wall, 0.01 * wall);
+            EXPECT_NEAR(itsFlange, flange, 0.01 * flange);
         }
     }
 }

@@ -275,6 +275,15 @@ TEST_F(Measures, OfJointsNameTheirFaults) {
     const double centre[] = {5, 2, 0}, normal[] = {0, 0, 1}, start[] = {5, 0, 0};
     Dag_node* const arc = show(DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 2, start, 0, 1), "arc"));
     EXPECT_EQ(DISP_create_curve_continuity(on(first), on(arc))->faults(), DISP_CURVATURE_LEAP);
+    // Both ends of a curve that comes back to where the other one began
+    const auto back = [&](double beside) {
+        Dag_node* const there = line({0, 0, 0}, {5, beside, 0});
+        return DISP_create_curve_continuity(on(first), on(there));
+    };
+    EXPECT_EQ(back(0)->faults(), DISP_KINK);
+    const auto open = back(2 * check->limits.gap);
+    EXPECT_EQ(open->faults(), DISP_GAP | DISP_KINK);
+    EXPECT_EQ(open->joint().ends[0], qxLinear::Point(5, 0, 0));
 }
 
 TEST_F(Measures, OfCloudsFollowCloudAndShape) {

@@ -164,6 +164,22 @@ TEST_F(UvClip, CurvesEndAtAnEdgeFromWhichTheyLeadAway) {
     EXPECT_NEAR(found[0].to, end / 2, 1e-9);
 }
 
+/// Right on the edge, where it counts as inside.
+TEST_F(UvClip, PolylinesMayHaveAPointTwice) {
+    const Surface plane = makePlane();
+    const Face face = makeFace(plane.get(), {makeLoop({{0, 0}, {1, 0}, {1, 2}, {0, 2}})});
+    const double inside[] = {0.5, 1}, edge[] = {1, 1}, outside[] = {1.5, 1.2};
+    for (const bool leads : {false, true}) {
+        const Spline curve(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1));
+        const double* const points[] = {leads ? inside : outside, edge, edge, leads ? outside : inside};
+        for (int i = 0; i < 4; ++i) std::copy_n(points[i], 2, curve->cv(i));
+        const auto found = MO_uv_stretches_in_faces(curve.get(), face.get());
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_GE(found[0].from, leads ? 0 : 1);
+        EXPECT_LE(found[0].to, leads ? 2 : 3);
+    }
+}
+
 TEST_F(UvClip, CurvesOnNodesAreMadeOfTheParts) {
     Dag_node* node = DAG_new_surface_node(makePlane().release());
     DAG_insert_below(VO_getWorld(), node);

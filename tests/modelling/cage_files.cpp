@@ -23,6 +23,10 @@ TEST(ObjFiles, ReadAsOthersWriteThem) {
     ASSERT_EQ(read.cage.faceCount(), 2);
     EXPECT_EQ(read.cage.parts().size(), 1u);
     EXPECT_EQ(read.cage.vertex(5), qxLinear::Point(20, 10, 0));
+
+    const ObjRead commas = readObj("\xEF\xBB\xBFv 0,5 0 0\nv 2,9 1,5 0,7\nv 0 1 0\nf 1 2 3");
+    ASSERT_EQ(commas.cage.faceCount(), 1) << "behind a mark of UTF-8";
+    EXPECT_EQ(commas.cage.vertex(1), qxLinear::Point(2.9, 1.5, 0.7));
 }
 
 TEST(ObjFiles, BadFacesAreLeftOut) {
@@ -40,7 +44,7 @@ TEST(ObjFiles, BadFacesAreLeftOut) {
         {"two sides", "f 1 2\nf 1 1 2 2", 0},
         {"a corner twice", "f 1 2 3 4 4 1\nf 1 2 1 3", 1},
         {"a million sides", huge, 0},
-        {"three along an edge", "f 1 2 3\nf 2 1 4\nf 1 2 4", 3},
+        {"three along an edge", "v 0 0 1\nf 1 2 3\nf 2 1 4\nf 1 2 6", 3},
         {"turned round", "f 1 2 3\nf 1 3 4\nf 1 2 4", 3},
     };
     for (const auto& [name, text, faces] : cases) {

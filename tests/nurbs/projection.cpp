@@ -54,6 +54,18 @@ TEST(Projection, StaysNextToItsStart) {
     EXPECT_LT(off(foot, {10, 5, 0}), 1e-6);
 }
 
+/// A walk that ends on its way is no answer: the closest point of all is looked for then.
+TEST(Projection, FindsItsFootBesideAPole) {
+    const Surface s = ball();
+    for (int i = 0; i < 400; ++i) {
+        const double around = i * 0.1, beside = 0.01 + i % 7 * 0.07;
+        const std::array<double, 3> place = at(2, around, kPi / 2 - beside);
+        SurfaceFoot foot{i * 0.7 - 2 * kPi * std::floor(i * 0.7 / (2 * kPi)), kPi / 2 - 0.4 * (i % 11) / 11};
+        ASSERT_TRUE(MS_project_point_local(s.get(), place.data(), 2 * kPi, 1e-9, foot));
+        EXPECT_LT(off(foot, place), 1e-6) << i;
+    }
+}
+
 TEST(Projection, TellsWhoseNormalAPointLiesOn) {
     const Surface s = ball(), plane = makePlane(5, 10);
     double normal[3];

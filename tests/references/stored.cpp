@@ -371,6 +371,42 @@ TEST_F(StoredReferences, ShowAChangedSceneAsItIsNow) {
     EXPECT_TRUE(car->contents());
 }
 
+/// A garage that is shown has moved the wheel of its car.
+TEST_F(StoredReferences, KeepWhatAnotherSceneChangedInAPartThatIsStoredAgain) {
+    const auto storeScene = [&](const std::string& name, const std::function<void()>& fill) {
+        VO_Universe* other = VO_createUniverse_nostage();
+        VO_setUniverse(other);
+        fill();
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(folder + name, true));
+        VO_setUniverse(scene);
+        VO_freeUniverse(&other, false);
+    };
+    const auto addLine = [] { show(DAG_new_spline_node(newOutline(1, 2), "line")); };
+    const auto fillCar = [&] { addLine(), REF_import(folder + "/wheel.wire"); };
+    storeScene("/wheel.wire", addLine);
+    storeScene("/car.wire", fillCar);
+    storeScene("/garage.wire", [&] {
+        change(REF_import(folder + "/car.wire")->firstChild, &RefPlacement::transform,
+               {{.translation = {0, 0, 9}}});
+    });
+    RefFile* const garage = REF_import(folder + "/garage.wire");
+    ASSERT_TRUE(garage);
+    store();
+    const auto expectMoved = [&](const char* when) {
+        reopen();
+        const RefFile* const wheel = car->firstChild->firstChild;  // `car` is the first file
+        ASSERT_TRUE(wheel);
+        EXPECT_EQ(wheel->transform.translation[2], 9) << when;
+    };
+    storeScene("/car.wire", [&] { fillCar(), addLine(); });
+    expectMoved("another car");
+    storeScene("/wheel.wire", [&] { addLine(), addLine(); });
+    expectMoved("another wheel");
+    std::filesystem::remove(folder + "/car.wire.wref");
+    expectMoved("the car's data are gone");
+}
+
 /// Files that have gone or moved since a scene was stored that shows a car, which has a wheel.
 TEST_F(StoredReferences, FindTheirDataWhereverTheirScenesAre) {
     namespace fs = std::filesystem;

@@ -84,7 +84,7 @@ IR_ShaderEntry standInFor(IR_RenderInfoType kind, void* record) {
 /// Changes one number after the other. A fresh copy has it too, and no longer equals the one made before.
 template <class Record, class Copy, class IsSame>
 void checkEachNumber(IR_RenderInfoType kind, Record& record, const std::set<std::string_view>& notCopied,
-                     const std::set<std::string_view>& notCompared, Copy copy, IsSame isSame) {
+                     Copy copy, IsSame isSame) {
     IR_ShaderEntry entry = standInFor(kind, &record);
     int count = 0;
     for (const AR_Parameter& parameter : Ir_parameters(&entry, true)) {
@@ -94,7 +94,7 @@ void checkEachNumber(IR_RenderInfoType kind, Record& record, const std::set<std:
             const double before = parameter.get(i), wanted = otherNumber(parameter, i);
             parameter.type->put(parameter.value, i, wanted);
             EXPECT_NE(parameter.get(i), before) << name;
-            EXPECT_EQ(isSame(*original, record), notCompared.contains(name)) << name;
+            EXPECT_FALSE(isSame(*original, record)) << name;
 
             const std::unique_ptr<Record> changed(copy(record));
             IR_ShaderEntry changedEntry = standInFor(kind, changed.get());
@@ -113,14 +113,13 @@ TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
         AR_ShaderInfo shader;
         shader.shading.model = static_cast<AR_ShadingModel>(model.value);
         checkEachNumber(
-            IR_RenderInfoType::Shader, shader, {"prax_material_tag"}, {"gloss", "specular_intensity"},
+            IR_RenderInfoType::Shader, shader, {"prax_material_tag"},
             [](const AR_ShaderInfo& from) { return Ir_new_shader(&from); },
             [](const AR_ShaderInfo& a, const AR_ShaderInfo& b) { return Ir_compare_shader(&a, &b, true); });
     }
 }
 
 TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
-    const std::set<std::string_view> notCompared = {"finiteSize", "crossOrient", "Rotate", "Scale", "Height"};
     for (const char* kind :
          {"Ball",     "Bulge",   "Checker",    "Chrome",  "Cloth",  "Cube",      "Curvature", "Directional",
           "file",     "Fractal", "Geometric",  "Granite", "Grid",   "Highlight", "Leather",   "Mount",
@@ -130,7 +129,7 @@ TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
         const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
         ASSERT_TRUE(texture);
         checkEachNumber(
-            IR_RenderInfoType::Texture, *texture, {}, notCompared,
+            IR_RenderInfoType::Texture, *texture, {},
             [](const AR_TextureInfo& from) { return new AR_TextureInfo(from); },
             [](const AR_TextureInfo& a, const AR_TextureInfo& b) { return Ir_compare_texture(&a, &b); });
     }
@@ -140,7 +139,7 @@ TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
 TEST_F(Shaders, EachParameterOfAnEnvironmentIsCopiedAndCompared) {
     AR_EnvironmentInfo environment;
     checkEachNumber(
-        IR_RenderInfoType::Environment, environment, {}, {},
+        IR_RenderInfoType::Environment, environment, {},
         [](const AR_EnvironmentInfo& from) {
             auto* copy = new AR_EnvironmentInfo;
             qx::copyFields(from, *copy);

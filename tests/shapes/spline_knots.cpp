@@ -39,13 +39,31 @@ TEST(SplineKnots, KnotsInExcessGoAndTheShapeStays) {
     }
 }
 
+TEST(SplineKnots, CloseKnotsBecomeOneThoughNoneGoes) {
+    for (const auto ends : {Clamped, Periodic}) {
+        const Spline s = makeSpline({3, 3, false, ends});
+        const Spline original(zq_bs_copy(s.get()));
+        zq_bs_add_kn(s->knots[4] + 1e-7, 1, s.get());
+        const int spans = s->spans;
+        EXPECT_EQ(MC_remove_excess_knots(s.get(), 1e-6), 0);
+        EXPECT_EQ(s->spans, spans);
+        EXPECT_TRUE(nurbs::isSound(s.get()));
+        for (size_t i = 1; i < s->knots.size(); ++i) {
+            const double step = s->knots[i] - s->knots[i - 1];
+            EXPECT_TRUE(step == 0 || step > 1e-6) << i;
+        }
+        EXPECT_LT(deviation(*original, *s), 1e-6);
+    }
+}
+
 TEST(SplineKnots, FallenKnotsAreMirrored) {
     const Spline s = makeSpline({3, 3, true, Clamped});
     s->knots = {0, 0, 0, 2, 1, 4, 5, 6, 7, 8, 8, 8};
-    s->cv(4)[3] = 0;
+    s->cv(4)[3] = 0, s->cv(5)[3] = 9e-7;
     MC_verify_spline(s.get());
     EXPECT_EQ(s->knots[4], 3);
     EXPECT_EQ(s->cv(4)[3], 1);
+    EXPECT_EQ(s->cv(5)[3], 1);
     EXPECT_TRUE(nurbs::isSound(s.get()));
 }
 

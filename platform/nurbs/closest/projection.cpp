@@ -56,6 +56,15 @@ bool MS_project_point_newton(const zq_surface* surface, const double* point, con
     const Vector u(d + 3), v(d + 6);
     // Parallel: the foot could be anywhere along both.
     if (!(cross(u, v).length() > qx::kNothing * u.length() * v.length())) return false;
+    // Beside a pole a walk may end on its way. What is left of that stands upright on the surface, but where it was stopped at an edge.
+    const Vector rest = Vector(point) - Vector(d);
+    const auto goesOn = [&](int k, bool isClosed, double t, const Vector& along) {
+        constexpr double kUpright = 1e-6;
+        const bool isStopped = !isClosed && (t <= window.from[k] || t >= window.to[k]);
+        return !isStopped &&
+               std::abs(dot(rest, along)) > std::max(precision, kUpright * rest.length()) * along.length();
+    };
+    if (goesOn(0, view.periodicU, found.u, u) || goesOn(1, view.periodicV, found.v, v)) return false;
     foot.u = found.u, foot.v = found.v;
     std::copy_n(d, 3, foot.place);
     return true;

@@ -9,7 +9,7 @@ struct SurfaceFoot {
 };
 
 /// Walks to where the surface comes nearest to the point inside the window, or on its edge. False, and no change, where the
-/// way ends in a place without a normal.
+/// way ends before that, as it may beside a pole, or in a place without a normal.
 bool MS_project_point_newton(const zq_surface* surface, const double* point, const nurbs::Window& window,
                              double tolerance, SurfaceFoot& foot);
 /// On the surface; or else also on what continues it, as far as twenty times its size. False also for a start outside.

@@ -53,7 +53,7 @@ bool runsClockwise(const std::vector<Point>& points, const Vector& normal, doubl
 }
 
 /// A curve lies in a plane exactly when its control points do.
-int findPlane(const std::vector<Point>& points, double* normal) {
+int findPlane(const std::vector<Point>& points, double* normal, double within) {
     if (points.empty()) return 0;
     const auto farthest = [&](auto distance) {
         return *std::max_element(points.begin(), points.end(),
@@ -69,14 +69,14 @@ int findPlane(const std::vector<Point>& points, double* normal) {
     if (straight) n = along.orthogonalVector();
     n.normalize();
     for (const Point& p : points)
-        if (!straight && std::abs(dot(p - origin, n)) > ZQ_tol_dist) return 0;
+        if (!straight && std::abs(dot(p - origin, n)) > std::max(ZQ_tol_dist, within)) return 0;
     if (!straight && runsClockwise(points, n, size)) n = -n;
     if (normal) std::copy_n(n.data(), 3, normal);
     return straight ? 2 : 1;
 }
 
-int findPlane(const std::vector<Point>& points, int dim, double* normal) {
-    const int found = findPlane(points, normal);
+int findPlane(const std::vector<Point>& points, int dim, double* normal, double within = 0) {
+    const int found = findPlane(points, normal, within);
     if (found && dim == 2 && normal) normal[0] = normal[1] = 0, normal[2] = 1;
     return found;
 }
@@ -200,11 +200,11 @@ constexpr int kPowerBasis = 100;  // representation types from here on hold coef
 
 }  // namespace
 
-int zq_q_bs_planar(const zq_spline* spline, double* normal) {
+int zq_q_bs_planar(const zq_spline* spline, double* normal, double within) {
     if (!spline || spline->dim < 2) return 0;
     std::vector<Point> points;
     addPoints(*spline, points);
-    return findPlane(points, spline->dim, normal);
+    return findPlane(points, spline->dim, normal, within);
 }
 
 int zq_q_crv_planar(const zq_curve* curve, double* normal) {

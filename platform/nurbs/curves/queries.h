@@ -5,8 +5,8 @@
 #include "nurbs/records.h"
 
 /// 0: not planar within `ZQ_tol_dist`; 1: planar, with its unit normal, about which it runs counter-clockwise; 2: straight, with one of
-/// its normals. Plane curves of dimension 2 have the z axis.
-int zq_q_bs_planar(const zq_spline* spline, double* normal);
+/// its normals. Plane curves of dimension 2 have the z axis. `within`: how far control points may lie beside the plane, if that is more.
+int zq_q_bs_planar(const zq_spline* spline, double* normal, double within = 0);
 int zq_q_crv_planar(const zq_curve* curve, double* normal);
 
 /// 1 where the tangent doesn't turn by more than the angle with this cosine. Ends that aren't joined are smooth.

@@ -65,7 +65,7 @@ class Search {
         m_faces.push_back(face);
     }
 
-    std::vector<EdgeJoint> run() {
+    std::vector<EdgeJoint> run(std::vector<EdgeJoint>* leftOver = nullptr) {
         // Finer than the tolerance, so that what really meets is nearer than the other side of a wall.
         constexpr double kFiner = 50;
         qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) {
@@ -81,7 +81,7 @@ class Search {
         qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) { compareWithNear(int(i), found[i]); });
         std::vector<Candidate> all;
         for (const std::vector<Candidate>& each : found) all.insert(all.end(), each.begin(), each.end());
-        return nearestFirst(std::move(all));
+        return nearestFirst(std::move(all), leftOver);
     }
 
  private:
@@ -360,7 +360,7 @@ class Search {
         });
     }
 
-    std::vector<EdgeJoint> nearestFirst(std::vector<Candidate> all) const {
+    std::vector<EdgeJoint> nearestFirst(std::vector<Candidate> all, std::vector<EdgeJoint>* leftOver) const {
         // Gaps below this say nothing: then seams of one face come first, and what stands first.
         const double least = std::max(ZQ_tol_dist, m_tolerance / 20);
         std::ranges::stable_sort(all, {}, [&](const Candidate& each) {
@@ -391,6 +391,13 @@ class Search {
         std::erase_if(all, join);
         for (const Candidate& each : all)
             for (const Candidate& rest : besideHairs(each, taken)) join(rest);
+        const auto isFree = [&](const Candidate& its, int side) {
+            const auto [low, high] = std::minmax(its.joint.from[side], its.joint.to[side]);
+            Stretch part{low, high};
+            return fit(m_edges[its.edges[side]].drawn, taken[its.edges[side]], part);
+        };
+        for (const Candidate& each : all)
+            if (leftOver && (isFree(each, 0) || isFree(each, 1))) leftOver->push_back(each.joint);
         return joints;
     }
 
@@ -465,10 +472,11 @@ class Search {
 
 }  // namespace
 
-std::vector<EdgeJoint> edgesTogether(std::span<zq_face* const> faces, double tolerance) {
+std::vector<EdgeJoint> edgesTogether(std::span<zq_face* const> faces, double tolerance,
+                                     std::vector<EdgeJoint>* leftOver) {
     Search search(tolerance, false);
     for (zq_face* face : faces) search.add(face);
-    return search.run();
+    return search.run(leftOver);
 }
 
 std::vector<EdgeJoint> edgesTogether(zq_face* face, std::span<zq_face* const> others, double tolerance) {

@@ -19,8 +19,10 @@ struct EdgeJoint {
 
 /// Where edges without a twin stay within the tolerance of each other, all the way. The nearest pairs come first, so a wall may be
 /// thinner than the tolerance, and no part of an edge has two partners. Two edges of one face are together where its surface comes
-/// back to where it began. A face without boundaries gets that of its surface.
-std::vector<EdgeJoint> edgesTogether(std::span<zq_face* const> faces, double tolerance);
+/// back to where it began. A face without boundaries gets that of its surface. `leftOver`: edges that have no partner, with each that they
+/// run along though it has a nearer one, as where three faces meet.
+std::vector<EdgeJoint> edgesTogether(std::span<zq_face* const> faces, double tolerance,
+                                     std::vector<EdgeJoint>* leftOver = nullptr);
 /// The same between one face and others only.
 std::vector<EdgeJoint> edgesTogether(zq_face* face, std::span<zq_face* const> others, double tolerance);
 

@@ -134,7 +134,12 @@ int MC_remove_excess_knots(zq_spline* spline, double tolerance) {
     if (!hasRoom(spline) || !std::is_sorted(spline->knots.begin(), spline->knots.end())) return 0;
     Polygon p = nurbs::polygonOf(*spline);
     const std::vector<int> gone = ExcessRemoval(p, tolerance).run();
-    if (gone.empty() || !(p.end() > p.start())) return 0;
+    if (!(p.end() > p.start())) return 0;
+    if (gone.empty()) {
+        std::ranges::copy(p.knots, spline->knots.begin());  // nodes look at them where they are
+        zq_bsp_end_kn(spline);
+        return 0;
+    }
     if (spline->form == ZQ_FORM_PERIODIC) {
         zq_bs_mek(spline);
         p = nurbs::polygonOf(*spline);
@@ -183,7 +188,7 @@ void MC_verify_spline(zq_spline* spline) {
     mirrorFallenKnots(spline->knots);
     if (!(spline->end() > spline->start()))
         zq_set_bs_unif_kn(spline->start(), spline->start() + spline->spans, spline);
-    MC_fix_weights(spline, false);
+    MC_fix_weights(spline, false, kLeastWeight);
     MC_remove_excess_knots(spline, kLeastKnotTolerance);
     zq_boxdel(spline);
 }

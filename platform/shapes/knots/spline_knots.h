@@ -20,7 +20,7 @@ double snapToKnot(const std::vector<double>& knots, double start, double end, do
                   double relativeTolerance);
 
 /// Takes away knots in excess of the degree, one control point each: of those that lie at the knot one of the two nearest to
-/// each other. Knots closer than the tolerance become one. 1 when something went. A periodic spline with such knots is open
+/// each other. Knots closer than the tolerance become one, in any case. 1 when something went. A periodic spline with such knots is open
 /// afterwards.
 int MC_remove_excess_knots(zq_spline* spline, double tolerance);
 /// The same with a millionth of the mean span as the tolerance.

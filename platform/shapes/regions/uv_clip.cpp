@@ -306,6 +306,14 @@ std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> 
     return all;
 }
 
+/// Where a polyline has a point twice, it stands still: neither what comes before that nor what comes behind it has its middle there.
+void addStandstills(const zq_spline& curve, double tolerance, std::vector<double>& cuts) {
+    const auto first = curve.knots.begin() + curve.degree - 1;
+    for (auto knot = first; knot != first + curve.spans; ++knot)
+        if (distance(nurbs::pointAt(curve, knot[0]), nurbs::pointAt(curve, knot[1])) <= tolerance)
+            cuts.insert(cuts.end(), {knot[0], knot[1]});
+}
+
 /// What leaves the faces by less than `beside` in space is still on them.
 std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve,
                                       double beside = 0, Gaps gaps = Gaps::All) {
@@ -315,6 +323,7 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         zq_for_face_edges(face, [&](const zq_tedge* edge) { tolerance = std::max(tolerance, edge->tol2d); });
     const Spline flat(MC_copy_to_xy(uvCurve));
     std::vector<double> cuts;
+    addStandstills(*flat, tolerance, cuts);
     const OtherSide otherSide(*faces[0]->surface, tolerance);
     zq_mmbox around = *zq_box(flat.get());
     for (const int c : {0, 1}) around.min[c] -= 2 * tolerance, around.max[c] += 2 * tolerance;

@@ -112,7 +112,6 @@ bool VoCurveExtFriend::hasInteriorMultipleKnots(const zq_spline* spline, double 
 VoStatusCode VoCurveExtFriend::isCurveCorrect(zq_spline* spline, bool fix, double tolerance) {
     if (!spline) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
-    constexpr double kLeastWeight = 1e-6;
     bool isCorrect = spline->spans > 0 && spline->knots[spline->degree] > spline->start();
     for (int i = 1; i < spline->knotCount(); ++i) {
         const double step = spline->knots[i] - spline->knots[i - 1];

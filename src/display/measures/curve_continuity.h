@@ -12,7 +12,8 @@ class DISP_CurveContinuity final : public DISP_ContactMeasure {
     bool position(double point[3]) const override;  ///< the end of the first curve
     void follow() override;
 
-    /// Where the ends lie that are nearest to each other. Without curves, nothing was measured.
+    /// Where the ends lie that are nearest to each other; or the two others, where these meet as well, and worse. Without curves, nothing
+    /// was measured.
     struct Joint {
         qxLinear::Point ends[2];
         double gap = -1, angle = -1;  ///< by which they turn, in radians
@@ -33,7 +34,7 @@ class DISP_CurveContinuity final : public DISP_ContactMeasure {
     }
 
  private:
-    Joint m_joint;
+    Joint m_nearest, m_other;
 };
 
 /// Not in the list yet. Null unless both are curves that there are.

@@ -30,14 +30,26 @@ namespace qxDMA {
 
 namespace {
 
+bool isFlat(const Dag_node* node) {
+    return DAG_get_type(node) == DAG_FACE;
+}
 bool hasTriangles(const Dag_node* node) {
-    return MO_shown_geometry(node) || DAG_get_mesh(node) || DAG_get_polyset(node);
+    return isFlat(node) || MO_shown_geometry(node) || DAG_get_mesh(node) || DAG_get_polyset(node);
 }
 
 qxGeom::CompactMesh polygonsOf(const DagNodeInstance& instance) {
     qxGeom::CompactMesh mesh = trianglesSeen(instance.node());
     meshTransform(mesh, instance.worldMatrixFlt());
     return mesh;
+}
+
+/// Face nodes have outlines alone. Null where these bound nothing.
+std::shared_ptr<const zq_shell> newFlatShell(const DagNodeInstance& instance) {
+    std::vector<zq_face*> faces;
+    MO_copy_world_faces(instance, faces);
+    zq_face* ring = nullptr;
+    for (zq_face* face : faces) zq_join_ring(ring, face);
+    return ring ? ZqOwned<zq_shell>(zq_sh_face(ring)) : nullptr;
 }
 
 /// Where the patchwork stands that the node is a patch of; where that is none, the node itself.
@@ -158,6 +170,13 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
     std::vector<Piece> pieces;
     std::vector<DagNodeInstance> places;
     for (const DagNodeInstance& each : shown) {
+        if (isFlat(each.node())) {
+            if (auto shell = newFlatShell(each)) {
+                pieces.push_back({each.node(), {std::move(shell), tolerance}});
+                places.push_back(each);
+            }
+            continue;
+        }
         const DagNodeInstance whole = wholeOf(each);
         if (whole == each) {
             Piece& piece = pieces.emplace_back(Piece{each.node(), {each, tolerance}});
@@ -180,18 +199,28 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
     return pieces;
 }
 
+/// Wherever a node appears: in both halves of a symmetric layer, and below each instance of its group.
+std::vector<DagNodeInstance> shownBelow(Dag_node* top) {
+    std::vector<DagNodeInstance> shown = MO_shown_appearances(nullptr, hasTriangles);
+    if (!top) return shown;
+    std::erase_if(shown, [=](DagNodeInstance place) {
+        while (place.isValid() && place.node() != top) place = place.parent();
+        return !place.isValid();
+    });
+    return shown.empty() ? MO_shown_appearances(top, hasTriangles) : shown;  // it may lie in a hidden group
+}
+
 }  // namespace
 
 StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneOptions& options) {
     if (!VO_getWorld()) return StlOutcome::Nothing;
     if (!top) tellWhatIsLeftOut();
-    const std::vector<DagNodeInstance> shown = MO_shown_appearances(top, hasTriangles);
-    if (shown.empty()) {
+    std::vector<Piece> pieces = piecesOf(shownBelow(top), options.tolerance);
+    if (pieces.empty()) {
         api_error_printf("Nothing with triangles can be seen. Nothing saved.");
         return StlOutcome::Nothing;
     }
 
-    std::vector<Piece> pieces = piecesOf(shown, options.tolerance);
     constexpr size_t kAtOnce = 256;  // between two reports
     for (size_t from = 0; from < pieces.size(); from += kAtOnce) {
         const size_t count = std::min(kAtOnce, pieces.size() - from);

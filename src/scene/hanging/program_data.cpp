@@ -1,6 +1,7 @@
 #include "scene/hanging/program_data.h"
 
 #include <ctime>
+#include <string_view>
 
 #include "base/os/memory.h"
 #include "nurbs/records.h"
@@ -25,6 +26,22 @@ Hanger* MO_copy_blind_data_hangers(const Hanger* from, Hanger* to) {
                            MO_copy_data_block(*static_cast<const Data_block*>(from->data)));
     }
     return to;
+}
+
+bool MO_have_same_blind_data(const Hanger* a, const Hanger* b) {
+    const auto nextOf = [](const Hanger* at) {
+        while (at && at->type != HL_BLIND_DATA) at = at->next;
+        return at;
+    };
+    const auto bytesOf = [](const Hanger* hanger) {
+        const auto* block = static_cast<const Data_block*>(hanger->data);
+        return block ? std::string_view(static_cast<const char*>(block->data), block->size)
+                     : std::string_view();
+    };
+    a = nextOf(a), b = nextOf(b);
+    for (; a && b; a = nextOf(a->next), b = nextOf(b->next))
+        if (a->index != b->index || bytesOf(a) != bytesOf(b)) return false;
+    return !a && !b;
 }
 
 void MO_copy_blind_data(const Dag_node* from, Dag_node* to) {

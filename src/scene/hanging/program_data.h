@@ -17,6 +17,7 @@ inline constinit MO_BlindDataFilter MO_blind_data_filter = nullptr;
 
 /// Appends copies to a list of hangers and answers its head.
 Hanger* MO_copy_blind_data_hangers(const Hanger* from, Hanger* to);
+bool MO_have_same_blind_data(const Hanger* a, const Hanger* b);
 /// The node's, and those of its trim regions.
 void MO_copy_blind_data(const Dag_node* from, Dag_node* to);
 

@@ -93,9 +93,9 @@ void fields(Io& io, AR_CubeTexture& t) {
     io("bottom", t.bottom, Code(688), Label("Bottom"));
     io("back", t.back, Code(690), Label("Back"));
     io("front", t.front, Code(689), Label("Front"));
-    io("finiteSize", t.finiteSize, Code(671), Label("Finite Size"), NotCompared);
-    io("crossOrient", t.crossOrientation, Code(672), Label("Cross"), OneOf(t.kOrientations), NotCompared);
-    io("crossImg", t.cross, Code(684), Label("Cross Image"), NotCompared);
+    io("finiteSize", t.finiteSize, Code(671), Label("Finite Size"));
+    io("crossOrient", t.crossOrientation, Code(672), Label("Cross"), OneOf(t.kOrientations));
+    io("crossImg", t.cross, Code(684), Label("Cross Image"));
 }
 
 /// An image on a dome or cylinder.
@@ -113,9 +113,9 @@ void fields(Io& io, AR_GeometricTexture& t) {
     io("geometry_type", t.type, Code(613), Label("Geometry"), OneOf(t.kTypes));
     io("image", t.image, Code(614), Label("Source Texture"));
     io("Rotate", t.rotate, Code(616), Label("Rotate"), Section("3D Placement"), Typed(-180),
-       Slider(-180, 180), NotCompared);
-    io("Scale", t.scale, Code(615), Label("Scale"), Typed(-10), Slider(0.01, 10), NotCompared);
-    io("Height", t.height, Code(617), Label("Height"), Slider(-100, 100), NotCompared);
+       Slider(-180, 180));
+    io("Scale", t.scale, Code(615), Label("Scale"), Typed(-10), Slider(0.01, 10));
+    io("Height", t.height, Code(617), Label("Height"), Slider(-100, 100));
 }
 
 /// The sky as sun, air and dust make it.

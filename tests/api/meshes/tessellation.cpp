@@ -290,6 +290,70 @@ TEST_F(Tessellation, LooseWallsAreOneBodyInStlFiles) {
     EXPECT_TRUE(meshBoundaries(closed).empty() && meshCheckOriented(closed) && meshCheckManifold(closed));
 }
 
+/// Their outlines alone are in the scene.
+TEST_F(Tessellation, FlatFacesAreInStlFiles) {
+    const auto add = [](const std::vector<std::vector<std::array<double, 3>>>& outlines) {
+        Dag_node* node = nullptr;
+        for (const auto& corners : outlines) {
+            zq_spline* line =
+                zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()), 0, ZQ_FORM_CLOSED, 1);
+            for (int i = 0; i < line->cvCount(); ++i)
+                std::copy_n(corners[i % corners.size()].data(), 3, line->cv(i));
+            if (node)
+                DAG_add_zq_spline(node, line);
+            else
+                DAG_insert_beside(VO_getWorld(), node = DAG_new_face_node(line));
+        }
+        return node;
+    };
+    // With a window, and an island in it.
+    Dag_node* const sheet = add({{{0, 0, 0}, {10, 0, 0}, {10, 8, 0}, {0, 8, 0}},
+                                 {{2, 2, 0}, {6, 2, 0}, {6, 6, 0}, {2, 6, 0}},
+                                 {{3, 3, 0}, {4, 3, 0}, {4, 4, 0}, {3, 4, 0}}});
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    EXPECT_NEAR(area(readBack(false)), 80 - 16 + 1, 1e-3);
+    DAG_delete_node(sheet);
+
+    const int sides[][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4},
+                            {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}};
+    for (const auto& side : sides) {
+        std::vector<std::array<double, 3>> corners;
+        for (const int i : side) corners.push_back({10. * (i & 1), 8. * (i >> 1 & 1), 6. * (i >> 2)});
+        add({corners});
+    }
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    const CompactMesh box = readBack(false);
+    EXPECT_TRUE(meshBoundaries(box).empty() && meshCheckOriented(box) && meshCheckManifold(box));
+    EXPECT_NEAR(volume(box), 480, 1e-3);
+}
+
+TEST_F(Tessellation, NodesAreInStlFilesWhereverTheyAppear) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(1);
+    ball->setTranslation(0, 5, 0);
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    ASSERT_EQ(group.addChildNode(ball.get()), kSuccess);
+    const auto ballsBelow = [&](const VoDagNode& node) {
+        EXPECT_EQ(VoStlExt::store(path.c_str(), &node), kSuccess);
+        return std::lround(volume(readBack(false)) / (4 / 3.0 * pi));
+    };
+    VoDagNode::VoCopyOptions options;
+    options.setInstanceCopy(true);
+    options.setTranslation(5, 0, 0);
+    const std::unique_ptr<VoDagNode> instance(group.copyObject(&options));
+    EXPECT_EQ(ballsBelow(*ball), 2);
+    EXPECT_EQ(ballsBelow(group), 1);
+    VoLayer layer;
+    ASSERT_EQ(layer.create("half"), kSuccess);
+    ball->setLayer(&layer);
+    layer.setSymmetric(true);
+    EXPECT_EQ(ballsBelow(*ball), 4);
+    EXPECT_EQ(ballsBelow(group), 2);
+    for (VoDagNode* each : {static_cast<VoDagNode*>(&group), instance.get()})
+        each->setDisplayMode(kDisplayInvisible, true);
+    EXPECT_GE(ballsBelow(*ball), 1) << "it was asked for by name";
+}
+
 TEST_F(Tessellation, SurfacesThatMeetLeaveNoSlitsInStlFiles) {
     using Place = std::function<qxLinear::Point(double, double)>;
     const auto add = [](const Place& at) {
