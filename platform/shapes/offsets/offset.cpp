@@ -255,6 +255,9 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
 
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (const auto check = makeCheck ? makeCheck(worst) : nullptr) {
+        const size_t corners = pieces.size() - !zq_q_bs_clsd(spline);
+        for (size_t i = 0; i < corners && pieces.size() > 1; ++i)
+            check->endAtCrossing(pieces[i], pieces[(i + 1) % pieces.size()]);
         std::vector<ZqOwned<zq_spline>> standing;
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
@@ -360,7 +363,13 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
     const auto check = [&](double off) {
         return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
     };
-    return offsetBy(spline, offset, move, nullptr, check, true, deviation);
+    ZqOwned<zq_curve> made = offsetBy(spline, offset, move, nullptr, check, true, deviation);
+    if (!offset.cutLoops || !nurbs::isSound(spline) || !zq_q_bs_clsd(spline) || (made && made->pieces == 1))
+        return made;
+    // Beside the loops of an outline, as where its sides run past each other at corners, there stands what nobody wants, or nothing at all.
+    constexpr double kSmall = 0.25;
+    const ZqOwned<zq_spline> plain = MC_without_loops(*spline, made ? kSmall : 1);
+    return plain ? MC_offset_bs(plain.get(), asked, deviation) : std::move(made);
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,

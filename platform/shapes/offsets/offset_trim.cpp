@@ -13,7 +13,9 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/samples.h"
 #include "shapes/regions/loops.h"
+#include "shapes/splines.h"
 
 using qxLinear::Normal;
 using qxLinear::Vector;
@@ -188,6 +190,26 @@ std::optional<std::vector<zq_ccxd>> MC_OffsetCheck::selfMeetings(const zq_spline
 bool MC_OffsetCheck::isCurveCrossed() const {
     const auto meetings = MC_self_meetings(m_curve.get());
     return meetings && !meetings->empty();
+}
+
+void MC_OffsetCheck::endAtCrossing(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next) const {
+    Vector corner, arriving, leaving;
+    if (!MC_unit_tangent_at(piece.get(), piece->end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(next.get(), next->start(), 1, corner.data(), leaving.data()))
+        return;
+    const double turn = std::atan2(dot(cross(arriving, leaving), m_normal), dot(arriving, leaving));
+    if (!(turn * m_distance > 0)) return;
+    const auto lost = [&](const zq_ccxd& at) {
+        return length(*piece, {at.t1, piece->end()}) + length(*next, {next->start(), at.t2});
+    };
+    const auto met = MO_intersect_curves_scaled(flattened(*piece, m_normal).get(),
+                                                flattened(*next, m_normal).get(), ZQ_tol_dist);
+    const auto nearest = std::ranges::min_element(met.hits, {}, lost);
+    // Between straight sides it is half of that. Elsewhere the curve crosses itself.
+    if (nearest == met.hits.end() || lost(*nearest) > 4 * std::abs(m_distance * std::tan(turn / 2))) return;
+    ZqOwned<zq_spline> before(zq_bs_trim(piece->start(), nearest->t1, piece.get())),
+        behind(zq_bs_trim(nearest->t2, next->end(), next.get()));
+    if (before && behind) piece = std::move(before), next = std::move(behind);
 }
 
 namespace {

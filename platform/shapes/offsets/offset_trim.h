@@ -51,6 +51,8 @@ class MC_OffsetCheck {
     /// Seen along the normal.
     std::optional<std::vector<zq_ccxd>> selfMeetings(const zq_spline& moved) const;
     bool isCurveCrossed() const;  ///< by itself
+    /// Inside of a corner, what comes before it and what comes behind it run on across each other: both end where they cross.
+    void endAtCrossing(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next) const;
     /// What is smaller can't be told from what the deviation leaves of loops.
     double leastSize() const;
 

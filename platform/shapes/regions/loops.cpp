@@ -52,12 +52,16 @@ std::vector<CurveStretch> apart(const std::vector<CurveStretch>& sorted) {
     return kept;
 }
 
-/// The shorter side of each passage, from a place on that no loop holds. One of them may run on across the seam.
-std::vector<CurveStretch> shortLoops(const zq_spline& spline, std::vector<CurveStretch> loops) {
+/// The shorter side of each passage, from a place on that no loop holds. One of them may run on across the seam. Those that are longer than
+/// a share of the spline are none.
+std::vector<CurveStretch> shortLoops(const zq_spline& spline, std::vector<CurveStretch> loops,
+                                     double longest = 1) {
     const double period = spline.end() - spline.start(), whole = zq_len_bs(&spline, 1e-6);
-    for (CurveStretch& loop : loops)
-        if (2 * zq_len_seg_Rom(&spline, loop.from, loop.to, 1e-6) > whole)
-            loop = {loop.to, loop.from + period};
+    std::erase_if(loops, [&](CurveStretch& loop) {
+        const double length = zq_len_seg_Rom(&spline, loop.from, loop.to, 1e-6);
+        if (2 * length > whole) loop = {loop.to, loop.from + period};
+        return std::min(length, whole - length) > longest * whole;
+    });
     std::ranges::sort(loops, {}, &CurveStretch::from);
 
     double reach = spline.start();
@@ -189,6 +193,15 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
     zq_set_form_bs(made);
     zq_bs_transfer(&made, spline);
     return static_cast<int>(loops.size());
+}
+
+ZqOwned<zq_spline> MC_without_loops(const zq_spline& closed, double longest) {
+    const auto meetings = MC_self_meetings(&closed);
+    if (!meetings || meetings->empty()) return nullptr;
+    ZqOwned<zq_spline> whole(zq_bs_copy(&closed));
+    zq_bs_end_trim(whole.get());
+    const std::vector<CurveStretch> loops = shortLoops(*whole, loopsAt(*meetings), longest);
+    return loops.empty() ? nullptr : MC_join_stretches(*whole, between(*whole, loops), true);
 }
 
 zq_spline* MC_round_corner(zq_spline* left, zq_spline* right, double radius) {
