@@ -167,6 +167,11 @@ double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, doubl
     return dot(cross(along, passing), m_normal) * m_distance;
 }
 
+bool MC_OffsetCheck::isBesideCorner(const zq_spline& moved, double t) const {
+    const auto back = m_wayBack(moved, t);
+    return back && !isOnCurve(back->foot);
+}
+
 double MC_OffsetCheck::length(const zq_spline& moved, const CurveStretch& stretch) const {
     constexpr int kSteps = 8;
     double length = 0;
@@ -224,13 +229,13 @@ struct Chain {
 /// The parts between all places where an offset meets itself, and how those that stand hang together.
 class Parts {
  public:
-    Parts(const zq_spline& moved, const std::vector<zq_ccxd>& meetings, bool closed,
-          const MC_OffsetCheck& check)
+    Parts(const zq_spline& moved, std::vector<zq_ccxd> meetings, bool closed, const MC_OffsetCheck& check)
         : m_isClosed(closed) {
         cut(moved, meetings);
         judge(moved, check);
         joinPlaces(moved, meetings);
         if (count() > 0) dropDoubles(meetings);
+        if (!m_isClosed && count() > 0) dropIntoSlots(moved, meetings, check);
         dropBelowCorners(moved, meetings, check);
         passTurns(check);
         m_leaving.resize(m_bounds.size());
@@ -323,6 +328,44 @@ class Parts {
                     m_stands[i] = false;
             }
         }
+    }
+
+    /// Over a slot, the sides of both its corners run on until they meet, and on from there into the slot. Where that is as wide as twice
+    /// the distance, they lead in and out along the same way. Answers whether that is so at a place.
+    bool dropIntoSlot(const zq_spline& moved, const zq_ccxd& at, const std::vector<zq_ccxd>& meetings,
+                      const MC_OffsetCheck& check) {
+        const bool runsAlong = at.overlap && at.t2 < at.end2, runsBack = at.overlap && !runsAlong;
+        const int in = boundAt(runsAlong ? at.end1 : at.t1), out = boundAt(at.t2),
+                  on = runsAlong ? boundAt(at.end2) : out;
+        if (in < 1 || on >= count() || !m_stands[in - 1] || !m_stands[on]) return false;
+        const auto drop = [&](int from, int to) {
+            for (int i = from; i < to; ++i) m_stands[i] = false, m_lies[i] = Lie::Turned;
+        };
+        if (runsBack && place(boundAt(at.end1)) == place(boundAt(at.end2))) return drop(in, out), true;
+        const auto isLoose = [&](int i) {
+            return m_stands[i] && check.isBesideCorner(moved, std::midpoint(m_bounds[i], m_bounds[i + 1]));
+        };
+        int ahead = in, behind = out;
+        while (ahead < out && isLoose(ahead)) ++ahead;
+        while (behind > ahead && isLoose(behind - 1)) --behind;
+        if ((ahead == in && behind == out) || ahead >= behind || m_stands[ahead] || m_stands[behind - 1])
+            return false;
+        const bool isWideBelow = std::ranges::any_of(meetings, [&](const zq_ccxd& inside) {
+            const int from = boundAt(inside.t1), to = boundAt(inside.t2);
+            return from >= ahead && to <= behind && from < to && m_stands[from] && m_stands[to - 1];
+        });
+        return drop(in, isWideBelow ? ahead : out), drop(behind, out), true;
+    }
+
+    /// Of an open curve, from the shortest way across on. What isn't one is left.
+    void dropIntoSlots(const zq_spline& moved, std::vector<zq_ccxd>& meetings, const MC_OffsetCheck& check) {
+        std::ranges::stable_sort(meetings, std::greater(), [&](const zq_ccxd& at) {
+            return m_along[boundAt(at.t2)] - m_along[boundAt(at.t1)];
+        });
+        std::vector<zq_ccxd> others;
+        for (const zq_ccxd& at : meetings)
+            if (!dropIntoSlot(moved, at, meetings, check)) others.push_back(at);
+        meetings = std::move(others);
     }
 
     /// Corners stand out further than the distance. What comes in below them goes, though it is far enough from the curve.

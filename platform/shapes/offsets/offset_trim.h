@@ -47,6 +47,8 @@ class MC_OffsetCheck {
     /// Above 0 where the offset, at t, comes out from below a corner that it passes there, too, and below 0 where it goes in. 0 where
     /// there is no corner that stands out.
     double sideOfCorner(const zq_spline& moved, double corner, double t) const;
+    /// Whether it is there only because the sides of a corner run on until they meet.
+    bool isBesideCorner(const zq_spline& moved, double t) const;
     double length(const zq_spline& moved, const CurveStretch& stretch) const;  ///< about
     /// Seen along the normal.
     std::optional<std::vector<zq_ccxd>> selfMeetings(const zq_spline& moved) const;
