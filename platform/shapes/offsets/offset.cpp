@@ -429,11 +429,16 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
 ZqOwned<zq_curve> MC_offset_outline(const zq_spline* spline, bool cutLoops,
                                     const std::function<ZqOwned<zq_curve>(const zq_spline*)>& offset) {
     ZqOwned<zq_curve> made = offset(spline);
-    if (!cutLoops || (made && made->pieces == 1) || !nurbs::isSound(spline) || !zq_q_bs_clsd(spline))
-        return made;
+    if (!cutLoops || !nurbs::isSound(spline) || !zq_q_bs_clsd(spline)) return made;
     constexpr double kSmall = 0.25;
-    const ZqOwned<zq_spline> plain = MC_without_loops(*spline, made ? kSmall : 1);
-    return plain ? offset(plain.get()) : std::move(made);
+    constexpr int kMost = 8;  // within each other
+    ZqOwned<zq_spline> outline;
+    for (int i = 0; i < kMost && !(made && made->pieces == 1); ++i) {
+        outline = MC_without_loops(outline ? *outline : *spline, made ? kSmall : 1);
+        if (!outline) break;
+        made = offset(outline.get());
+    }
+    return made;
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,

@@ -235,7 +235,8 @@ class Parts {
         judge(moved, check);
         joinPlaces(moved, meetings);
         if (count() > 0) dropDoubles(meetings);
-        if (!m_isClosed && count() > 0) dropIntoSlots(moved, meetings, check);
+        if (!m_isClosed && count() > 0 && !meetings.empty() && !isCurveCrossed(check))
+            dropIntoSlots(moved, meetings, check);
         dropBelowCorners(moved, meetings, check);
         passTurns(check);
         m_leaving.resize(m_bounds.size());
@@ -330,31 +331,44 @@ class Parts {
         }
     }
 
-    /// Over a slot, the sides of both its corners run on until they meet, and on from there into the slot. Where that is as wide as twice
-    /// the distance, they lead in and out along the same way. Answers whether that is so at a place.
+    /// Where a ring stands between two bounds, or twice the second one.
+    std::pair<int, int> ringBetween(int from, int to, const std::vector<zq_ccxd>& meetings) const {
+        const auto end = m_stands.begin() + std::max(from, to);
+        if (from < to && std::find(m_stands.begin() + from, end, false) == end) return {from, to};
+        for (const zq_ccxd& at : meetings) {
+            const int start = boundAt(at.t1), back = boundAt(at.t2);
+            if (start >= from && back <= to && start < back && m_stands[start] && m_stands[back - 1])
+                return {start, back};
+        }
+        return {to, to};
+    }
+
+    /// Over a slot, the sides of both its corners run on until they meet, and on from there into the slot, where they end. Through one as
+    /// wide as twice the distance they lead along the same way. All of that goes, but for a ring where it is wide below. Answers whether
+    /// there is a slot.
     bool dropIntoSlot(const zq_spline& moved, const zq_ccxd& at, const std::vector<zq_ccxd>& meetings,
                       const MC_OffsetCheck& check) {
         const bool runsAlong = at.overlap && at.t2 < at.end2, runsBack = at.overlap && !runsAlong;
         const int in = boundAt(runsAlong ? at.end1 : at.t1), out = boundAt(at.t2),
                   on = runsAlong ? boundAt(at.end2) : out;
         if (in < 1 || on >= count() || !m_stands[in - 1] || !m_stands[on]) return false;
-        const auto drop = [&](int from, int to) {
-            for (int i = from; i < to; ++i) m_stands[i] = false, m_lies[i] = Lie::Turned;
-        };
-        if (runsBack && place(boundAt(at.end1)) == place(boundAt(at.end2))) return drop(in, out), true;
-        const auto isLoose = [&](int i) {
-            return m_stands[i] && check.isBesideCorner(moved, std::midpoint(m_bounds[i], m_bounds[i + 1]));
-        };
         int ahead = in, behind = out;
-        while (ahead < out && isLoose(ahead)) ++ahead;
-        while (behind > ahead && isLoose(behind - 1)) --behind;
-        if ((ahead == in && behind == out) || ahead >= behind || m_stands[ahead] || m_stands[behind - 1])
-            return false;
-        const bool isWideBelow = std::ranges::any_of(meetings, [&](const zq_ccxd& inside) {
-            const int from = boundAt(inside.t1), to = boundAt(inside.t2);
-            return from >= ahead && to <= behind && from < to && m_stands[from] && m_stands[to - 1];
-        });
-        return drop(in, isWideBelow ? ahead : out), drop(behind, out), true;
+        if (runsBack) {
+            ahead = boundAt(at.end1), behind = boundAt(at.end2);
+        } else {
+            const auto isLoose = [&](int i) {
+                return m_stands[i] &&
+                       check.isBesideCorner(moved, std::midpoint(m_bounds[i], m_bounds[i + 1]));
+            };
+            while (ahead < out && isLoose(ahead)) ++ahead;
+            while (behind > ahead && isLoose(behind - 1)) --behind;
+            if ((ahead == in && behind == out) || ahead >= behind || m_stands[ahead] || m_stands[behind - 1])
+                return false;
+        }
+        const auto [from, to] = ringBetween(ahead, behind, meetings);
+        for (int i = in; i < out; ++i)
+            if (i < from || i >= to) m_stands[i] = false, m_lies[i] = Lie::Turned;
+        return true;
     }
 
     /// Of an open curve, from the shortest way across on. What isn't one is left.
