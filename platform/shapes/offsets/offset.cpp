@@ -313,9 +313,7 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
 
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (const auto check = makeCheck ? makeCheck(worst) : nullptr) {
-        const size_t corners = pieces.size() - !zq_q_bs_clsd(spline);
-        for (size_t i = 0; i < corners && pieces.size() > 1; ++i)
-            check->endAtCrossing(pieces[i], pieces[(i + 1) % pieces.size()]);
+        if (pieces.size() > 1) MC_end_inside_corners(pieces, zq_q_bs_clsd(spline), *check);
         std::vector<ZqOwned<zq_spline>> standing;
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),

@@ -197,24 +197,58 @@ bool MC_OffsetCheck::isCurveCrossed() const {
     return meetings && !meetings->empty();
 }
 
-void MC_OffsetCheck::endAtCrossing(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next) const {
+std::optional<zq_ccxd> MC_OffsetCheck::crossingInside(const zq_spline& piece, const zq_spline& next) const {
     Vector corner, arriving, leaving;
-    if (!MC_unit_tangent_at(piece.get(), piece->end(), 0, corner.data(), arriving.data()) ||
-        !MC_unit_tangent_at(next.get(), next->start(), 1, corner.data(), leaving.data()))
-        return;
+    if (!MC_unit_tangent_at(&piece, piece.end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(&next, next.start(), 1, corner.data(), leaving.data()))
+        return std::nullopt;
     const double turn = std::atan2(dot(cross(arriving, leaving), m_normal), dot(arriving, leaving));
-    if (!(turn * m_distance > 0)) return;
+    if (!(turn * m_distance > 0)) return std::nullopt;
     const auto lost = [&](const zq_ccxd& at) {
-        return length(*piece, {at.t1, piece->end()}) + length(*next, {next->start(), at.t2});
+        return length(piece, {at.t1, piece.end()}) + length(next, {next.start(), at.t2});
     };
-    const auto met = MO_intersect_curves_scaled(flattened(*piece, m_normal).get(),
-                                                flattened(*next, m_normal).get(), ZQ_tol_dist);
+    const auto met = MO_intersect_curves_scaled(flattened(piece, m_normal).get(),
+                                                flattened(next, m_normal).get(), ZQ_tol_dist);
     const auto nearest = std::ranges::min_element(met.hits, {}, lost);
     // Between straight sides it is half of that. Elsewhere the curve crosses itself.
-    if (nearest == met.hits.end() || lost(*nearest) > 4 * std::abs(m_distance * std::tan(turn / 2))) return;
-    ZqOwned<zq_spline> before(zq_bs_trim(piece->start(), nearest->t1, piece.get())),
-        behind(zq_bs_trim(nearest->t2, next->end(), next.get()));
-    if (before && behind) piece = std::move(before), next = std::move(behind);
+    if (nearest == met.hits.end() || lost(*nearest) > 4 * std::abs(m_distance * std::tan(turn / 2)))
+        return std::nullopt;
+    return *nearest;
+}
+
+void MC_end_inside_corners(std::vector<ZqOwned<zq_spline>>& pieces, bool closed,
+                           const MC_OffsetCheck& check) {
+    struct Piece {
+        ZqOwned<zq_spline> spline;
+        std::optional<zq_ccxd> crossing;  ///< of the next one
+    };
+    std::vector<Piece> all;
+    for (ZqOwned<zq_spline>& piece : pieces) all.push_back({std::move(piece), {}});
+    const auto before = [&](size_t i) { return (i + all.size() - 1) % all.size(); };
+    const auto cross = [&](size_t i) {
+        const size_t next = (i + 1) % all.size();
+        all[i].crossing.reset();
+        if (next != i && (closed || next > i))
+            all[i].crossing = check.crossingInside(*all[i].spline, *all[next].spline);
+    };
+    const auto kept = [&](size_t i) {
+        const std::optional<zq_ccxd>&start = all[before(i)].crossing, &end = all[i].crossing;
+        const zq_spline& spline = *all[i].spline;
+        return CurveStretch{start ? start->t2 : spline.start(), end ? end->t1 : spline.end()};
+    };
+    for (size_t i = 0; i < all.size(); ++i) cross(i);
+    while (!all.empty()) {
+        size_t least = 0;
+        const auto roomOf = [&](size_t i) { return kept(i).to - kept(i).from; };
+        for (size_t i = 1; i < all.size(); ++i)
+            if (roomOf(i) < roomOf(least)) least = i;
+        if (roomOf(least) > ZQ_tol_knot) break;
+        all.erase(all.begin() + static_cast<std::ptrdiff_t>(least));
+        if (!all.empty()) cross(before(least));
+    }
+    pieces.clear();
+    for (size_t i = 0; i < all.size(); ++i)
+        pieces.emplace_back(zq_bs_trim(kept(i).from, kept(i).to, all[i].spline.get()));
 }
 
 namespace {

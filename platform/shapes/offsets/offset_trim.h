@@ -53,8 +53,8 @@ class MC_OffsetCheck {
     /// Seen along the normal.
     std::optional<std::vector<zq_ccxd>> selfMeetings(const zq_spline& moved) const;
     bool isCurveCrossed() const;  ///< by itself
-    /// Inside of a corner, what comes before it and what comes behind it run on across each other: both end where they cross.
-    void endAtCrossing(ZqOwned<zq_spline>& piece, ZqOwned<zq_spline>& next) const;
+    /// Inside of a corner, what comes before it and what comes behind it run on across each other: there. Nothing elsewhere.
+    std::optional<zq_ccxd> crossingInside(const zq_spline& piece, const zq_spline& next) const;
     /// What is smaller can't be told from what the deviation leaves of loops.
     double leastSize() const;
 
@@ -69,6 +69,9 @@ class MC_OffsetCheck {
     const double m_distance, m_slack;  ///< so much nearer is still right
     const double m_bend;
 };
+
+/// For pieces that aren't joined: inside of corners they end where they cross. Those that have no room between two corners go.
+void MC_end_inside_corners(std::vector<ZqOwned<zq_spline>>& pieces, bool closed, const MC_OffsetCheck& check);
 
 /// The parts of an offset that stand, each in one piece with a corner wherever something between is gone, rounded where
 /// there is a radius. None where nothing stands.
