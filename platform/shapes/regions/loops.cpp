@@ -54,14 +54,15 @@ std::vector<CurveStretch> apart(const std::vector<CurveStretch>& sorted) {
 
 /// The shorter side of each passage, from a place on that no loop holds. One of them may run on across the seam. Those that are longer than
 /// a share of the spline are none.
-std::vector<CurveStretch> shortLoops(const zq_spline& spline, std::vector<CurveStretch> loops,
+std::vector<CurveStretch> shortLoops(const zq_spline& spline, const std::vector<CurveStretch>& passages,
                                      double longest = 1) {
     const double period = spline.end() - spline.start(), whole = zq_len_bs(&spline, 1e-6);
-    std::erase_if(loops, [&](CurveStretch& loop) {
+    std::vector<CurveStretch> loops;
+    for (const CurveStretch& loop : passages) {
         const double length = zq_len_seg_Rom(&spline, loop.from, loop.to, 1e-6);
-        if (2 * length > whole) loop = {loop.to, loop.from + period};
-        return std::min(length, whole - length) > longest * whole;
-    });
+        if (std::min(length, whole - length) > longest * whole) continue;
+        loops.push_back(2 * length > whole ? CurveStretch{loop.to, loop.from + period} : loop);
+    }
     std::ranges::sort(loops, {}, &CurveStretch::from);
 
     double reach = spline.start();
@@ -181,7 +182,7 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
     const ZqOwned<zq_spline> whole(zq_bs_copy(spline));
     zq_bs_end_trim(whole.get());
     std::ranges::sort(loops, {}, &CurveStretch::from);
-    loops = closed ? shortLoops(*whole, std::move(loops)) : apart(loops);
+    loops = closed ? shortLoops(*whole, loops) : apart(loops);
 
     const std::vector<CurveStretch> kept = between(*whole, loops);
     ZqOwned<zq_spline> result;
