@@ -28,6 +28,6 @@ class VOREL_API VoFaceNode : public VoCurveNode {
     /// Of the plane in which all faces lie. kFailure when there is none.
     VoStatusCode normal(double& x, double& y, double& z) const;
     /// The faces as a new trimmed surface that belongs to no node, where they are in the world or in the node's own space. The one around
-    /// the largest area is the outline, the others are holes. Null for faces in different planes.
+    /// the largest area is the outline, the others are holes. Null for faces in different planes, and for bent ones.
     VoSurface* convertToTrimmedSurface(bool worldSpace) const;
 };

@@ -16,7 +16,9 @@
 #include "base/linear.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
+#include "geometry/edits/curve_cuts.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
@@ -157,6 +159,39 @@ TEST_F(Clusters, OverlapAndNest) {
     for (const auto& [cluster, part] : newestFirst)
         expected = expected * frame * MO_local_matrix_scaled(cluster->node, nullptr, part) * back;
     for (const int i : {0, 1, 2}) EXPECT_NEAR(vertex->Pw[i], expected[i], 1e-12);
+}
+
+/// With all vertices in it, both parts together follow as the whole curve did.
+TEST_F(Clusters, GoOnMovingCurvesThatAreCut) {
+    for (const int first : {-1, 0, 4}) {  // the curve itself, or its vertices from there on
+        Dag_node* curve = newCurve();
+        Cl_Cluster* cluster = CL_new_cluster();
+        if (first < 0) add(cluster, curve);
+        for (int i = first; i >= 0 && i < 5; ++i) add(cluster, cv(curve, i), 0.5);
+        const ZqOwned<zq_spline> atRest(zq_copy(DAG_get_zq_spline(curve)));
+        place(cluster->node, 0, 4);
+        const std::string whole = state();
+
+        Dag_node* behind = nullptr;
+        const double cut = std::lerp(atRest->start(), atRest->end(), 0.3);
+        edit([&] { behind = MO_detach_curve_at(curve, cut); });
+        ASSERT_TRUE(behind);
+        const std::string inTwo = state();
+        place(cluster->node, 0, 0);
+        for (const double share : {0., 0.1, 0.3, 0.7, 1.}) {
+            const double t = std::lerp(atRest->start(), atRest->end(), share);
+            double before[3], now[3];
+            zq_eval_bs_0(t, atRest.get(), before);
+            zq_eval_bs_0(t < cut ? t : t - cut, DAG_get_zq_spline(t < cut ? curve : behind), now);
+            EXPECT_NEAR(now[1], before[1], first <= 0 || share == 1 ? 1e-12 : 2) << first << " at " << share;
+        }
+        place(cluster->node, 0, 4);
+        EXPECT_EQ(state(), inTwo);
+        undo();
+        EXPECT_EQ(state(), whole);
+        redo();
+        EXPECT_EQ(state(), inTwo);
+    }
 }
 
 TEST_F(Clusters, RefuseWhatWouldBeMovedTwiceOrInCircles) {

@@ -8,10 +8,12 @@
 #include <span>
 #include <vector>
 
+#include "base/os/system.h"
 #include "base/os/tasks.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -21,6 +23,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/curves/reversals.h"
+#include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/exact_offset.h"
 #include "shapes/offsets/offset_arcs.h"
@@ -118,6 +121,58 @@ double farthest(const zq_spline& made, const ExactOffset& exact) {
     });
 }
 
+/// The smooth cubic that meets the offset at the edit points of its curve. Where it is too far off it gets more of them.
+ZqOwned<zq_spline> throughEditPoints(const zq_spline& curve, const ExactOffset& exact, double tolerance,
+                                     int mostSpans, double* deviation) {
+    const auto first = curve.knots.begin() + curve.degree - 1;
+    std::vector<double> knots(first, first + curve.spans + 1);
+    knots.erase(std::ranges::unique(knots, [](double a, double b) { return b - a <= ZQ_tol_knot; }).begin(),
+                knots.end());
+    const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
+    const double period = knots.back() - knots.front();
+    double slopes[2][3];
+    const bool hasSlopes = exact.slopeAt(knots.front(), slopes[0]) && exact.slopeAt(knots.back(), slopes[1]);
+    for (;;) {
+        const int spans = static_cast<int>(knots.size()) - 1;
+        ZqOwned<zq_spline> made(zq_bld_bs(curve.dim, nullptr, nullptr, 0, 3, spans, 0, curve.form));
+        for (int i = 0; i < made->knotCount(); ++i) {
+            const int at = i - (made->degree - 1), turn = at < 0 ? -1 : at > spans;
+            made->knots[i] =
+                isPeriodic ? knots[at - turn * spans] + turn * period : knots[std::clamp(at, 0, spans)];
+        }
+        zq_cpl places{curve.dim, {}};
+        int span = 0;
+        for (int i = 0; i <= spans - isPeriodic; ++i) {
+            double place[3];
+            if (!exact.at(knots[i], place, span)) return nullptr;
+            zq_cpl_app_pt(&places, place);
+        }
+        if (!MC_bs_cubic_interp_cpl(made.get(), places, hasSlopes ? slopes[0] : nullptr,
+                                    hasSlopes ? slopes[1] : nullptr))
+            return nullptr;
+
+        constexpr int kInSpan = 6;
+        const nurbs::SplineView view(*made);
+        std::vector<std::pair<double, double>> worst;  // of each span: how far it is off, and where
+        for (int i = 0; i < spans; ++i) {
+            worst.emplace_back(0, 0);
+            for (int k = 1; k < kInSpan; ++k) {
+                const double t = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan);
+                double there[3], here[3];
+                if (exact.at(t, there, span) && nurbs::evaluate(view, t, 0, here))
+                    worst.back() = std::max(worst.back(), {zq_v_dist(there, here, curve.dim), t});
+            }
+        }
+        std::ranges::sort(worst, std::greater());
+        if (deviation) *deviation = worst.front().first;
+        std::erase_if(worst, [=](const auto& off) { return off.first < tolerance; });
+        if (worst.empty() || spans >= mostSpans) return made;
+        if (static_cast<int>(worst.size()) > mostSpans - spans) worst.resize(mostSpans - spans);
+        for (const auto& [off, t] : worst) knots.push_back(t);
+        std::ranges::sort(knots);
+    }
+}
+
 }  // namespace
 
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset, double* deviation) {
@@ -139,6 +194,9 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     const int mostSpans = std::max(kFewest, static_cast<int>(offset.spanFactor * segment->spans));
     double place[3];
     if (!function.value(function.from, place)) return nullptr;
+    if (segment->degree == 3 && qxOS::GetEnv("VOREL_OFFSET_EP_INTERP"))
+        if (auto made = throughEditPoints(*segment, exact, offset.tolerance, mostSpans, deviation))
+            return made;
     std::optional<nurbs::Polygon> polygon =
         fittedInParts(*segment, exact, function, offset.tolerance, mostSpans, deviation);
     // With too few spans for the tolerance, the nearest that they can do.
@@ -255,6 +313,7 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
 
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (const auto check = makeCheck ? makeCheck(worst) : nullptr) {
+        if (pieces.size() > 1) MC_end_inside_corners(pieces, zq_q_bs_clsd(spline), *check);
         std::vector<ZqOwned<zq_spline>> standing;
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
@@ -357,10 +416,27 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
                                 : 0;
         return offsetBy(spline, offset, OffsetInSpace(offset, -turn), nullptr, nullptr, false, deviation);
     }
-    const auto check = [&](double off) {
-        return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
-    };
-    return offsetBy(spline, offset, move, nullptr, check, true, deviation);
+    return MC_offset_outline(spline, offset.cutLoops, [&](const zq_spline* outline) {
+        const auto check = [&](double off) {
+            return std::make_unique<const MC_OffsetCheck>(*outline, offset, off);
+        };
+        return offsetBy(outline, offset, move, nullptr, check, true, deviation);
+    });
+}
+
+ZqOwned<zq_curve> MC_offset_outline(const zq_spline* spline, bool cutLoops,
+                                    const std::function<ZqOwned<zq_curve>(const zq_spline*)>& offset) {
+    ZqOwned<zq_curve> made = offset(spline);
+    if (!cutLoops || !nurbs::isSound(spline) || !zq_q_bs_clsd(spline)) return made;
+    constexpr double kSmall = 0.25;
+    constexpr int kMost = 8;  // within each other
+    ZqOwned<zq_spline> outline;
+    for (int i = 0; i < kMost && !(made && made->pieces == 1); ++i) {
+        outline = MC_without_loops(outline ? *outline : *spline, made ? kSmall : 1);
+        if (!outline) break;
+        made = offset(outline.get());
+    }
+    return made;
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,

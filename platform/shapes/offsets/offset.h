@@ -37,6 +37,12 @@ inline constexpr double MC_kCornerReach = 4;
 /// left then.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
+/// Where a closed curve crosses itself, as with sides that run past each other at its corners, its offset may be several rings, or none.
+/// Then this offsets it once more without its loops, of each the shorter side. Those that are longer than a quarter of it stay where there
+/// were rings.
+ZqOwned<zq_curve> MC_offset_outline(const zq_spline* spline, bool cutLoops,
+                                    const std::function<ZqOwned<zq_curve>(const zq_spline*)>& offset);
+
 /// The same where something else moves the parts between corners, as on surfaces, and tells which places may stay, for an offset
 /// that is so far off. Without a check loops are all that goes. The distance then only tells how far the parts may run on until
 /// they meet again.

@@ -17,7 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/nearest_pair.h"
-#include "shapes/offsets/offset_trim.h"
+#include "shapes/offsets/offset_check.h"
 #include "shapes/splines.h"
 
 using qxLinear::Normal;

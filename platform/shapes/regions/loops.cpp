@@ -52,12 +52,17 @@ std::vector<CurveStretch> apart(const std::vector<CurveStretch>& sorted) {
     return kept;
 }
 
-/// The shorter side of each passage, from a place on that no loop holds. One of them may run on across the seam.
-std::vector<CurveStretch> shortLoops(const zq_spline& spline, std::vector<CurveStretch> loops) {
+/// The shorter side of each passage, from a place on that no loop holds. One of them may run on across the seam. Those that are longer than
+/// a share of the spline are none.
+std::vector<CurveStretch> shortLoops(const zq_spline& spline, const std::vector<CurveStretch>& passages,
+                                     double longest = 1) {
     const double period = spline.end() - spline.start(), whole = zq_len_bs(&spline, 1e-6);
-    for (CurveStretch& loop : loops)
-        if (2 * zq_len_seg_Rom(&spline, loop.from, loop.to, 1e-6) > whole)
-            loop = {loop.to, loop.from + period};
+    std::vector<CurveStretch> loops;
+    for (const CurveStretch& loop : passages) {
+        const double length = zq_len_seg_Rom(&spline, loop.from, loop.to, 1e-6);
+        if (std::min(length, whole - length) > longest * whole) continue;
+        loops.push_back(2 * length > whole ? CurveStretch{loop.to, loop.from + period} : loop);
+    }
     std::ranges::sort(loops, {}, &CurveStretch::from);
 
     double reach = spline.start();
@@ -177,7 +182,7 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
     const ZqOwned<zq_spline> whole(zq_bs_copy(spline));
     zq_bs_end_trim(whole.get());
     std::ranges::sort(loops, {}, &CurveStretch::from);
-    loops = closed ? shortLoops(*whole, std::move(loops)) : apart(loops);
+    loops = closed ? shortLoops(*whole, loops) : apart(loops);
 
     const std::vector<CurveStretch> kept = between(*whole, loops);
     ZqOwned<zq_spline> result;
@@ -189,6 +194,15 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
     zq_set_form_bs(made);
     zq_bs_transfer(&made, spline);
     return static_cast<int>(loops.size());
+}
+
+ZqOwned<zq_spline> MC_without_loops(const zq_spline& closed, double longest) {
+    const auto meetings = MC_self_meetings(&closed);
+    if (!meetings || meetings->empty()) return nullptr;
+    ZqOwned<zq_spline> whole(zq_bs_copy(&closed));
+    zq_bs_end_trim(whole.get());
+    const std::vector<CurveStretch> loops = shortLoops(*whole, loopsAt(*meetings), longest);
+    return loops.empty() ? nullptr : MC_join_stretches(*whole, between(*whole, loops), true);
 }
 
 zq_spline* MC_round_corner(zq_spline* left, zq_spline* right, double radius) {

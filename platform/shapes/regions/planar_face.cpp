@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <numbers>
 #include <ranges>
 
 #include "base/linear/matrix.h"
@@ -157,6 +158,23 @@ bool areParallel(const std::vector<Spline>& loops, const qxLinear::Vector& norma
     });
 }
 
+/// A small hole may lean within the gap, and far from it its plane would miss the outline.
+const zq_spline& largestOf(const std::vector<Spline>& loops, double gap) {
+    const auto lengthOf = [=](const Spline& loop) { return MC_bs_length(loop.get(), gap); };
+    return **std::ranges::max_element(loops, {}, lengthOf);
+}
+
+/// On the plane through the start of one of the loops. Null where one lies further off.
+ZqOwnedFaces facesAt(const zq_spline& loop, const qxLinear::Vector& up, std::vector<Spline>& loops,
+                     double farthest, double gap, const qxLinear::AffineMatrix& space) {
+    const qxLinear::Normal normal(up);
+    const qxLinear::Vector x = normal.orthogonalVector();
+    const qxLinear::Point first = endOf(*loops[0], 0);
+    qxLinear::AffineMatrix back;
+    back.setFrame(first + normal * dot(endOf(loop, 0) - first, normal), x, cross(normal, x), normal);
+    return layDown(loops, back, farthest) ? facesBetween(loops, back * space, gap) : nullptr;
+}
+
 }  // namespace
 
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap,
@@ -166,19 +184,27 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
     space.inverse()->get(intoSpace);
     for (const Spline& loop : loops) zq_transform(loop.get(), intoSpace);
     if (loops.empty()) return nullptr;
-    // A small hole may lean within the gap, and far from it its plane would miss the outline.
-    const auto lengthOf = [=](const Spline& loop) { return MC_bs_length(loop.get(), gap); };
-    const zq_spline& largest = **std::ranges::max_element(loops, {}, lengthOf);
+    const zq_spline& largest = largestOf(loops, gap);
     qxLinear::Vector up;
     if (MO_bs_plane_normal(&largest, up.data(), gap) != 1) return nullptr;
     if (facing) *facing = up = dot(up, *facing) < 0 ? -up : up;
-    const qxLinear::Normal normal(up);
-    const qxLinear::Vector x = normal.orthogonalVector();
-    const qxLinear::Point first = endOf(*loops[0], 0);
-    qxLinear::AffineMatrix back;
-    back.setFrame(first + normal * dot(endOf(largest, 0) - first, normal), x, cross(normal, x), normal);
     // The plane passes a point of that loop, not its middle.
-    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back * space, gap) : nullptr;
+    return facesAt(largest, up, loops, 2 * gap, gap, space);
+}
+
+ZqOwnedFaces MO_new_flattened_faces(const std::vector<const zq_spline*>& curves, double gap,
+                                    bool isMirrored) {
+    std::vector<Spline> loops = MO_closed_loops(curves, gap);
+    if (loops.empty()) return nullptr;
+    qxLinear::Vector facing, up;
+    MO_outline_normal(*loops[0], facing.data());  // one that crosses itself may have none, and shows any side
+    if (isMirrored) facing = -facing;
+    if (ZqOwnedFaces faces = MO_new_planar_faces(curves, gap, {}, &facing)) return faces;
+    const zq_spline& largest = largestOf(loops, gap);
+    if (!MO_outline_normal(largest, up.data())) return nullptr;
+    constexpr double kFlat = 0.01;
+    const double size = MC_bs_length(&largest, gap) / std::numbers::pi;  // of a circle as long around
+    return facesAt(largest, dot(up, facing) < 0 ? -up : up, loops, kFlat * size, gap, {});
 }
 
 ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap) {

@@ -19,6 +19,11 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
                                  const qxLinear::AffineMatrix& space = {},
                                  qxLinear::Vector* facing = nullptr);
 
+/// For faces that become surfaces. Normals point where the first outline's does, or to the other side for what is mirrored. Coordinates
+/// with few digits don't quite keep to a plane: what leaves it by no more than a hundredth of the largest outline's size is laid onto it.
+ZqOwnedFaces MO_new_flattened_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist,
+                                    bool isMirrored = false);
+
 /// For pictures of faces, also of those that aren't quite flat: the plane runs through the first point, square to the first
 /// outline's normal, and what leaves it is laid onto it. Holes have to be parallel to it. The surface runs along x and y, x and z or y and
 /// z where the plane does, a steep one's v upwards, and the faces' normals point where the outline's does.

@@ -44,27 +44,46 @@ int CL_move_members(Cl_Cluster* from, Cl_Cluster* to, std::span<Cl_Cluster_node*
     return staying;
 }
 
-/// A vertex that clusters were given to, or others than before, is back where it was.
-static void stayAt(const Cl_Place& place, int kind, void* vertex) {
-    if (const auto back = CL_item_cluster_matrix(kind, vertex).inverse())
-        cl::setUnmoved({{kind, vertex}}, {CL_moved(place, *back)});
+/// Vertices that clusters were given to, or others than before, are back where they were.
+static void stayAt(std::vector<Cl_Place> places, std::vector<cl::Vertex> vertices) {
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        const auto back = CL_item_cluster_matrix(vertices[i].kind, vertices[i].vertex).inverse();
+        if (!back) return;
+        places[i] = CL_moved(places[i], *back);
+    }
+    cl::setUnmoved(std::move(vertices), std::move(places));
 }
 
 std::function<bool(int, void*)> CL_legacy_of(int ownKind, void* own) {
-    std::vector<std::pair<Cl_Cluster*, double>> clusters;
+    std::vector<CL_Following> clusters;
     for (Cl_Cluster* cluster : CL_clusters_of_item(ownKind, CL_canonical_item(ownKind, own)))
-        clusters.emplace_back(cluster, CL_get_item_percent(cluster, ownKind, own));
+        clusters.push_back({cluster, CL_get_item_percent(cluster, ownKind, own), true});
+    // Those that hold its node may move a vertex by less than the others.
+    if (const Cl_Percent* percent = ownKind == ITEM_NODE ? nullptr : CL_get_percent(ownKind, own);
+        percent && percent->isMoved())
+        for (const Cl_Share& share : percent->mix->shares)
+            if (share.acts && share.percentage != 1 &&
+                std::ranges::find(clusters, share.cluster, &CL_Following::cluster) == clusters.end())
+                clusters.push_back({share.cluster, share.percentage, false});
     if (clusters.empty()) return {};
     return [clusters](int kind, void* wanted) {
         void* item = CL_canonical_item(kind, wanted);
         if (!item) return false;
         const nesting::Postponed messages;
-        Cl_Place place;
-        const bool isVertex = MO_get_cv_hpos(item, kind, place.data());
+        std::vector<cl::Vertex> vertices;
+        std::vector<Cl_Place> places;
+        const auto note = [&](int vertexKind, void* vertex) {
+            Cl_Place place;
+            if (!MO_get_cv_hpos(vertex, vertexKind, place.data())) return;
+            vertices.push_back({vertexKind, vertex}), places.push_back(place);
+        };
+        kind == ITEM_NODE ? CL_for_each_vertex(static_cast<Dag_node*>(item), note) : note(kind, item);
         bool isIn = false;
-        for (const auto& [cluster, percentage] : clusters)
-            isIn |= CL_add_item_to_cluster(cluster, kind, item, isVertex ? percentage : 1) != nullptr;
-        if (isIn && isVertex) stayAt(place, kind, item);
+        for (const auto& [cluster, percentage, asMember] : clusters)
+            isIn |= asMember ? CL_add_item_to_cluster(cluster, kind, item,
+                                                      kind == ITEM_NODE ? 1 : percentage) != nullptr
+                             : CL_set_item_percent(cluster, kind, item, percentage);
+        if (isIn) stayAt(std::move(places), std::move(vertices));
         return isIn;
     };
 }
@@ -84,7 +103,7 @@ void CL_follow(int kind, void* vertex, std::span<const CL_Following> clusters) {
             isMoved |= CL_set_item_percent(cluster, kind, vertex, percentage);
         else if (asMember && percentage != 0)
             isMoved |= CL_add_item_to_cluster(cluster, kind, vertex, percentage) != nullptr;
-    if (isMoved) stayAt(place, kind, vertex);
+    if (isMoved) stayAt({place}, {{kind, vertex}});
 }
 
 // ---- What members hold

@@ -165,14 +165,9 @@ void addFaceNode(NodeJob& job, const Options& options) {
     std::vector<const zq_spline*> curves;
     for (const Spline_surface* ss = DAG_get_spline_surface(job.node); ss; ss = ss->next)
         curves.push_back(DAG_ss_get_zq_spline(ss));
-    if (options.surfacesAsCurves) {
-        for (const zq_spline* curve : curves) addNodeCurve(job, curve, options);
-        return;
-    }
-    if (const ZqOwnedFaces faces = MO_new_planar_faces(curves))
-        addTrimmed(job, *faces, true, options);
-    else
-        job.missing = Missing::SeeMessages;
+    const ZqOwnedFaces faces = options.surfacesAsCurves ? nullptr : MO_new_flattened_faces(curves);
+    if (faces) return addTrimmed(job, *faces, true, options);
+    for (const zq_spline* curve : curves) addNodeCurve(job, curve, options);  // bent ones bound no plane
 }
 
 // ---- Polygons

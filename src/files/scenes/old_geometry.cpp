@@ -65,7 +65,8 @@ Dag_node* newSurfaceNode(Dag_node* old, const Matrix& toWorld) {
     std::vector<const zq_spline*> curves;
     for (const Spline_surface* ss = DAG_get_spline_surface(old); ss; ss = ss->next)
         curves.push_back(DAG_ss_get_zq_spline(ss));
-    ZqOwnedFaces faces = MO_new_planar_faces(curves);
+    const bool isMirrored = qxLinear::AffineMatrix(toWorld).det3x3() < 0;
+    ZqOwnedFaces faces = MO_new_flattened_faces(curves, ZQ_tol_dist, isMirrored);
     if (!faces) return newCurveGroup(old, toWorld);
 
     zq_surface* surface = zq_srf_share(faces->surface);

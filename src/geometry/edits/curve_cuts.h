@@ -4,5 +4,5 @@
 struct Dag_node;
 
 /// Cuts a curve at a parameter. The node keeps the part before it; the other one becomes a node behind it, with the same name and
-/// looks, and takes its vertices along in selection sets. Its parameters begin at 0. Null, and no change, at the ends.
+/// looks. Sets, clusters and animation go on with both. Its parameters begin at 0. Null, and no change, at the ends.
 Dag_node* MO_detach_curve_at(Dag_node* curve, double t);

@@ -28,8 +28,8 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/offset_check.h"
 #include "shapes/offsets/offset_polygon.h"
-#include "shapes/offsets/offset_trim.h"
 #include "shapes/regions/loops.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/splines.h"
@@ -579,10 +579,12 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
                             .cutLoops = offset.cutLoops};
     if (offset.way == MO_CosOffset::InParameters) return MC_offset_bs(uvCurve, inPlane, deviation);
 
-    ZqOwned<zq_curve> made = uvCurve->degree == 1
-                                 ? offsetPolyline(*uvCurve, surface, offset, deviation)
-                                 : offsetSpline(*uvCurve, surface, offset, inPlane, deviation);
-    return made ? std::move(made) : offsetSteadily(*uvCurve, surface, offset, deviation);
+    return MC_offset_outline(uvCurve, offset.cutLoops, [&](const zq_spline* outline) {
+        ZqOwned<zq_curve> made = outline->degree == 1
+                                     ? offsetPolyline(*outline, surface, offset, deviation)
+                                     : offsetSpline(*outline, surface, offset, inPlane, deviation);
+        return made ? std::move(made) : offsetSteadily(*outline, surface, offset, deviation);
+    });
 }
 
 std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,

@@ -1,14 +1,21 @@
 // Faces: closed curves that are drawn filled, several on a node.
 #include <cmath>
+#include <filesystem>
 #include <memory>
 
 #include "../surfaces.h"
 #include "api/look/combined.h"
+#include "base/linear/points.h"
+#include "base/os/files.h"
 #include "shading/assignment.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoTM.h"
+#include "vorel/VoTesselate.h"
 #include "vorel/VoUniverse.h"
 
 namespace {
@@ -136,6 +143,74 @@ TEST_F(Faces, AreMeasuredInTheirPlane) {
     EXPECT_EQ(node.addFace(other.get()), kSuccess);
     EXPECT_EQ(node.normal(x, y, z), kFailure) << "it lies higher";
     EXPECT_EQ(node.convertToTrimmedSurface(false), nullptr);
+}
+
+/// To where the triangles point that a node is shown by.
+qxLinear::Vector shownSide(const VoDagNode* node) {
+    qxLinear::Vector normal;
+    VoDagNode* made = nullptr;
+    if (VoTesselate::uniform(made, node, kTriangles, 1, 1) != kSuccess) return normal;
+    const std::unique_ptr<VoDagNode> triangles(made);
+    const std::unique_ptr<VoPolyset> polyset(triangles->asPolysetNodePtr()->polyset());
+    std::unique_ptr<VoPolysetVertex>(polyset->vertex(0))->normal(normal[0], normal[1], normal[2]);
+    VoTM toWorld;
+    triangles->globalTransformationMatrix(toWorld);
+    toWorld.transNormal(normal[0], normal[1], normal[2]);
+    triangles->deleteObject();
+    return normal;
+}
+
+/// Coordinates with few digits don't quite keep to a plane.
+TEST_F(Faces, BecomeSurfacesInFilesThatShowTheirSide) {
+    using surface_tests::Row;
+    const std::vector<Row> hexagon = {{8.137, 0, 6.103, 1},      {4.2, 7.31, 3.15, 1},
+                                      {-3.917, 8.11, -2.938, 1}, {-8.263, 0.4, -6.197, 1},
+                                      {-4.1, -7.3, -3.075, 1},   {3.981, -6.93, 2.986, 1}};
+    const auto square = [](double height) {
+        return std::vector<Row>{{0, 0, 0, 1}, {0, 10, 0, 1}, {10, 10, height, 1}, {10, 0, 0, 1}};
+    };
+    const struct {
+        const char* what;
+        std::vector<Row> corners;
+        bool isMirrored, isBent;
+    } cases[] = {{"on a slope", hexagon, false, false},
+                 {"mirrored", hexagon, true, false},
+                 {"downwards, with a corner 1 mm off", square(0.1), false, false},
+                 {"bent", square(2), false, true}};
+    const std::string path = qxOS::CreateTemporaryFileName();
+    for (const auto& c : cases) {
+        std::vector<Row> corners = c.corners;
+        corners.push_back(corners.front());
+        const double knots[] = {0, 1, 2, 3, 4, 5, 6};
+        const int count = static_cast<int>(corners.size());
+        VoFace face;
+        VoFaceNode node;
+        ASSERT_EQ(face.create(1, kClosed, count, knots, count,
+                              reinterpret_cast<const double(*)[4]>(corners.data())),
+                  kSuccess);
+        ASSERT_EQ(node.create(&face), kSuccess);
+        if (c.isMirrored) node.setScale(1, 1, -1);
+        const qxLinear::Vector side = shownSide(&node);
+        const auto expectSurface = [&](const char* from, bool isThere) {
+            SCOPED_TRACE(testing::Message() << c.what << ", " << from);
+            const std::unique_ptr<VoDagNode> first(VoUniverse::firstDagNode());
+            ASSERT_TRUE(first);
+            EXPECT_EQ(first->asSurfaceNodePtr() != nullptr, isThere);
+            EXPECT_EQ((shownSide(first.get()) - side).length() < 1e-3, isThere);
+            VoUniverse::deleteAll();
+        };
+        ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+        ASSERT_EQ(VoUniverse::store((path + ".igs").c_str(), nullptr, false, false, kIgesFile), kSuccess);
+        const std::unique_ptr<VoSurface> made(node.convertToTrimmedSurface(true));
+        EXPECT_EQ(made != nullptr, !c.isBent) << c.what;
+        ASSERT_EQ(node.deleteObject(), kSuccess);
+        if (made) VoSurfaceNode().create(made.get()), expectSurface("converted", true);
+        for (const char* const suffix : {"", ".igs"}) {
+            EXPECT_EQ(VoUniverse::retrieve((path + suffix).c_str()), kSuccess);
+            expectSurface(suffix, !c.isBent);
+            std::filesystem::remove(path + suffix);
+        }
+    }
 }
 
 }  // namespace

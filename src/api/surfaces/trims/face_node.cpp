@@ -7,6 +7,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "application/tolerances.h"
+#include "base/linear/matrix.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/queries.h"
@@ -100,7 +101,8 @@ VoSurface* VoFaceNode::convertToTrimmedSurface(bool worldSpace) const {
         if (worldSpace) zq_transform(copies.back().get(), VoFriend::getMatrix(world));
         outlines.push_back(copies.back().get());
     }
-    ZqOwnedFaces faces = MO_new_planar_faces(outlines, get_max_continuity_gap());
+    const bool isMirrored = worldSpace && qxLinear::AffineMatrix(VoFriend::getMatrix(world)).det3x3() < 0;
+    ZqOwnedFaces faces = MO_new_flattened_faces(outlines, get_max_continuity_gap(), isMirrored);
     VoSurface* made = api::newTrimmedSurface(faces.get());
     if (made) faces.release();
     return made;
