@@ -48,7 +48,8 @@ VOREL_API VoCloud* CD_cloud_first();
 VOREL_API VoCloud* CD_cloud_nth(int number);  ///< from 1 on
 VOREL_API int CD_cloud_count_active();
 VOREL_API VoCloud* CD_cloud_first_active();
-VOREL_API std::vector<VoCloud*> CD_cloud_active_list();
+/// Adds them to the list, and answers how many there are.
+VOREL_API int CD_cloud_active_list(std::vector<VoCloud*>& clouds);
 VOREL_API bool CD_cloud_any_visible();
 
 // ---- Boxes: three numbers each. False, and these stay as they are, without a cloud.

@@ -160,12 +160,11 @@ int CD_cloud_count_active() {
 VoCloud* CD_cloud_first_active() {
     return VoFriend::constructCloud(CD_first_picked_cloud());
 }
-std::vector<VoCloud*> CD_cloud_active_list() {
-    std::vector<VoCloud*> picked;
+int CD_cloud_active_list(std::vector<VoCloud*>& clouds) {
     forEachCloud([&](CD_Cloud& cloud) {
-        if (isPicked(cloud)) picked.push_back(VoFriend::constructCloud(&cloud));
+        if (isPicked(cloud)) clouds.push_back(VoFriend::constructCloud(&cloud));
     });
-    return picked;
+    return CD_cloud_count_active();
 }
 bool CD_cloud_any_visible() {
     bool isAny = false;

@@ -12,6 +12,7 @@
 #include "vorel/VoShader.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoUniverseExt.h"
+#include "vorel/bitmap.h"
 #include "vorel/cloudFunctions.h"
 #include "vorel/dataTransfer.h"
 #include "vorel/hpfStore.h"
@@ -76,7 +77,9 @@ TEST_F(PlainFunctions, HandleClouds) {
     CD_cloud_set_entire_active(second.get(), true), CD_cloud_set_user_mark(second.get(), true);
     EXPECT_NEAR(CD_cloud_active_scale(), std::sqrt(3 / 6.), 1e-6);
     EXPECT_EQ(CD_cloud_count_active(), 1);
-    for (VoCloud* const cloud : CD_cloud_active_list()) {
+    std::vector<VoCloud*> picked;
+    EXPECT_EQ(CD_cloud_active_list(picked), 1);
+    for (VoCloud* const cloud : picked) {
         EXPECT_TRUE(CD_cloud_get_user_mark(cloud));
         delete cloud;
     }
@@ -123,6 +126,18 @@ TEST(Units, GoByTheNumbersOfTranslators) {
         EXPECT_STREQ(DT_getUnitsName(its.unit, false), its.shortName);
     }
     EXPECT_EQ(&dt_options, VoUniverseExt::vorelDtOptions());
+}
+
+TEST(Bitmaps, BeginTheirRowsAtWholeWords) {
+    qxGR::Bitmap bits(33, 5, 1);
+    EXPECT_EQ(bits.getDataWidthBits(), 33);
+    EXPECT_EQ(bits.getDataWidthBytes(), 5);
+    EXPECT_EQ(bits.getBufWidthBytes(), 8);
+    EXPECT_EQ(bits.getBufWidthBits(), 64);
+    EXPECT_EQ(bits.getAlignmentBits(), 32);
+    EXPECT_EQ(bits.getDataHeight(), 5);
+    EXPECT_EQ(bits.getCapacityMode(), qxGR::Bitmap::kExactCapacity);
+    EXPECT_GT(qxGR::Bitmap(1 << 30, 1, 32).getBufWidthBytes(), 0);
 }
 
 TEST(StlFacets, GoThroughAMatrix) {
