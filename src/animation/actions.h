@@ -101,7 +101,7 @@ struct Aa_ParamCurve final : Aa_Action {
     bool limits(Range& range) const override;
     Aa_Action* copy(bool deep) const override;
 
-    Aa_KeyframeList keys;
+    Aa_Keys keys;
 
  protected:
     bool find(float time, int component, double& value) const override;

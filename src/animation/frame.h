@@ -7,6 +7,7 @@
 
 #include "animation/channels.h"
 #include "animation/selection.h"
+#include "vorel/animationFunctions.h"
 
 namespace qxRTB {
 template <class... Args>
@@ -17,7 +18,6 @@ class SignalClient;
 /// Starts the animation, once in a process.
 bool AN_init();
 
-float AN_get_current_frame();
 /// No channel is evaluated: `AN_view_frame` does that. Expressions that depend on the frame follow in the next update.
 bool AN_set_current_frame(float frame);
 

@@ -99,16 +99,16 @@ double Aa_keyframe_value(uint32_t key) {
     return record ? record->value : 0;
 }
 
-Aa_KeyframeList::Aa_KeyframeList(const Aa_KeyframeList& other) {
+Aa_Keys::Aa_Keys(const Aa_Keys& other) {
     m_keys.reserve(other.count());
     for (const uint32_t key : other.m_keys) m_keys.push_back(Aa_keyframe_duplicate(key));
 }
 
-Aa_KeyframeList::~Aa_KeyframeList() {
+Aa_Keys::~Aa_Keys() {
     for (const uint32_t key : m_keys) Aa_keyframe_free(key);
 }
 
-void Aa_KeyframeList::addKey(uint32_t key) {
+void Aa_Keys::addKey(uint32_t key) {
     ++Aa_keyframe_edits;
     const float time = Aa_keyframe_time(key);
     noteChange(time, time);
@@ -119,12 +119,12 @@ void Aa_KeyframeList::addKey(uint32_t key) {
         m_keys.insert(m_keys.begin() + place, key);
 }
 
-void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
+void Aa_Keys::addKeys(std::span<const uint32_t> keys) {
     m_keys.insert(m_keys.end(), keys.begin(), keys.end());
     sort();
 }
 
-void Aa_KeyframeList::sort() {
+void Aa_Keys::sort() {
     ++Aa_keyframe_edits;
     m_changed = everything();
     std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
@@ -137,11 +137,11 @@ void Aa_KeyframeList::sort() {
     m_keys.resize(kept);
 }
 
-const Aa_Keyframe& Aa_KeyframeList::at(size_t index) const {
+const Aa_Keyframe& Aa_Keys::at(size_t index) const {
     return store().known(m_keys[index]);
 }
 
-size_t Aa_KeyframeList::firstFrom(float time) const {
+size_t Aa_Keys::firstFrom(float time) const {
     const auto isRight = [&](size_t place) {
         return place <= count() && (place == 0 || at(place - 1).time < time) &&
                (place == count() || at(place).time >= time);
@@ -151,22 +151,22 @@ size_t Aa_KeyframeList::firstFrom(float time) const {
     return m_lastPlace = std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
 }
 
-size_t Aa_KeyframeList::firstBehind(float time) const {
+size_t Aa_Keys::firstBehind(float time) const {
     return firstFrom(std::nextafter(time, std::numeric_limits<float>::infinity()));
 }
 
-std::optional<size_t> Aa_KeyframeList::findKeyByTime(float time) const {
+std::optional<size_t> Aa_Keys::findKeyByTime(float time) const {
     const size_t place = firstFrom(time);
     if (place == count() || Aa_keyframe_time(m_keys[place]) != time) return std::nullopt;
     return place;
 }
 
-std::optional<size_t> Aa_KeyframeList::findKey(uint32_t key) const {
+std::optional<size_t> Aa_Keys::findKey(uint32_t key) const {
     const std::optional<size_t> place = findKeyByTime(Aa_keyframe_time(key));
     return place && m_keys[*place] == key ? place : std::nullopt;
 }
 
-bool Aa_KeyframeList::detach(uint32_t key) {
+bool Aa_Keys::detach(uint32_t key) {
     ++Aa_keyframe_edits;
     const std::optional<size_t> place = findKey(key);
     if (!place) return false;
@@ -175,7 +175,7 @@ bool Aa_KeyframeList::detach(uint32_t key) {
     return true;
 }
 
-size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
+size_t Aa_Keys::removeKeyRange(float from, float to) {
     ++Aa_keyframe_edits;
     const auto first = m_keys.begin() + firstFrom(from);
     const auto last = std::upper_bound(first, m_keys.end(), to,
@@ -187,7 +187,7 @@ size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
     return removed;
 }
 
-bool Aa_KeyframeList::moveKey(uint32_t key, float time) {
+bool Aa_Keys::moveKey(uint32_t key, float time) {
     if (const auto place = findKey(key); place && at(*place).time == time) return true;
     if (!std::isfinite(time) || findKeyByTime(time) || !detach(key)) return false;
     Aa_keyframe_edit(key)->time = time;

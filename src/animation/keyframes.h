@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-inline constexpr uint32_t AA_NO_KEY = 0xFFFFFFFF;
+#include "vorel/animationFunctions.h"
 
 /// How one side of a key gets its tangent. The sides of a key have one each.
 enum Aa_TangentType : uint32_t {
@@ -63,17 +63,13 @@ Aa_Keyframe* Aa_keyframe_edit(uint32_t key);
 /// Counts the edits of keys and of their lists. What was worked out from keys holds as long as this stays the same.
 extern uint64_t Aa_keyframe_edits;
 
-// 0 where there is no such key.
-float Aa_keyframe_time(uint32_t key);
-double Aa_keyframe_value(uint32_t key);
-
 /// The keys of one curve in the order of their times, no two at the same. It owns them.
-class Aa_KeyframeList {
+class Aa_Keys {
  public:
-    Aa_KeyframeList() = default;
-    Aa_KeyframeList(const Aa_KeyframeList& other);  ///< with copies of the keys
-    Aa_KeyframeList& operator=(const Aa_KeyframeList&) = delete;
-    ~Aa_KeyframeList();
+    Aa_Keys() = default;
+    Aa_Keys(const Aa_Keys& other);  ///< with copies of the keys
+    Aa_Keys& operator=(const Aa_Keys&) = delete;
+    ~Aa_Keys();
 
     std::span<const uint32_t> keys() const { return m_keys; }
     size_t count() const { return m_keys.size(); }
@@ -111,7 +107,7 @@ class Aa_KeyframeList {
         ++Aa_keyframe_edits;
         return std::exchange(m_keys, {});
     }
-    void swap(Aa_KeyframeList& other) {
+    void swap(Aa_Keys& other) {
         ++Aa_keyframe_edits;
         m_changed = other.m_changed = everything();
         m_keys.swap(other.m_keys);

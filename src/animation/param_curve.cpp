@@ -114,7 +114,7 @@ Aa_Action* Aa_ParamCurve::copy(bool) const {
     copy->comment = comment;
     copy->before = before;
     copy->after = after;
-    Aa_KeyframeList keysOfCopy(keys);
+    Aa_Keys keysOfCopy(keys);
     copy->keys.swap(keysOfCopy);
     return copy;
 }

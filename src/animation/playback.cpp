@@ -5,13 +5,13 @@
 
 #include "animation/channels.h"
 
-AN_Anim_UIdata& AN_get_anim_ui_data() {
-    static AN_Anim_UIdata settings;
+AN_PlaySettings& AN_play_settings() {
+    static AN_PlaySettings settings;
     return settings;
 }
 
 AN_FrameRange AN_get_frame_range() {
-    const AN_Anim_UIdata& settings = AN_get_anim_ui_data();
+    const AN_PlaySettings& settings = AN_play_settings();
     AN_FrameRange range =
         settings.rangeEnabled ? AN_FrameRange{settings.startFrame, settings.endFrame} : AN_get_anim_range();
     range.by = std::abs(settings.byFrame);
@@ -29,6 +29,6 @@ AN_FrameRange AN_get_anim_range() {
         all.to = isFound ? std::max(all.to, to) : to;
         isFound = true;
     }
-    all.by = AN_get_anim_ui_data().byFrame;
+    all.by = AN_play_settings().byFrame;
     return all;
 }

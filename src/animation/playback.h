@@ -2,7 +2,7 @@
 #pragma once
 #include "base/fields.h"
 
-struct AN_Anim_UIdata {
+struct AN_PlaySettings {
     float startFrame = 1;
     float endFrame = 30;
     float byFrame = 1;             ///< from one frame to the next; below 0: backwards
@@ -11,7 +11,7 @@ struct AN_Anim_UIdata {
 };
 
 template <class Io>
-void fields(Io& io, AN_Anim_UIdata& settings) {
+void fields(Io& io, AN_PlaySettings& settings) {
     io("startFrame", settings.startFrame);
     io("endFrame", settings.endFrame);
     io("byFrame", settings.byFrame);
@@ -19,18 +19,18 @@ void fields(Io& io, AN_Anim_UIdata& settings) {
     io("globalAnimation", settings.globalAnimation);
 }
 
-AN_Anim_UIdata& AN_get_anim_ui_data();
+AN_PlaySettings& AN_play_settings();
 
 /// Puts the settings back when it ends.
 class AN_SettingsKeeper {
  public:
-    AN_SettingsKeeper() : m_settings(AN_get_anim_ui_data()) {}
-    ~AN_SettingsKeeper() { AN_get_anim_ui_data() = m_settings; }
+    AN_SettingsKeeper() : m_settings(AN_play_settings()) {}
+    ~AN_SettingsKeeper() { AN_play_settings() = m_settings; }
     AN_SettingsKeeper(const AN_SettingsKeeper&) = delete;
     AN_SettingsKeeper& operator=(const AN_SettingsKeeper&) = delete;
 
  private:
-    const AN_Anim_UIdata m_settings;
+    const AN_PlaySettings m_settings;
 };
 
 struct AN_FrameRange {

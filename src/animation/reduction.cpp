@@ -43,7 +43,7 @@ bool Aa_reduce_keys(Aa_ParamCurve* curve, float from, float to, float step, doub
     const double steps = std::floor((static_cast<double>(to) - from) / step);
     if (!(steps >= 1) || steps > 1e7) return false;
 
-    Aa_KeyframeList reduced;
+    Aa_Keys reduced;
     reduced.addKey(sampleKey(*curve, from, step));
     int way = 0;
     double before = valueAt(*curve, from);

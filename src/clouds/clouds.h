@@ -27,6 +27,7 @@ struct CD_Cloud {
         PartlyPicked = 8,   ///< never with the one before
         HistoryInput = 16,  ///< things are made from it, as who draws the scene has to know
         Cut = 32,           ///< a part of what it was
+        Marked = 256,       ///< by programs
     };
     enum Kind : uint32_t {
         Plain = 0,

@@ -9,7 +9,7 @@
 
 struct Aa_Action;
 struct Aa_Channel;
-struct Aa_KeyframeList;
+struct Aa_Keys;
 struct AR_camera_info;
 struct AR_LightInfo;
 struct CD_Cloud;

@@ -212,7 +212,7 @@ TEST_F(Animated, TheFrameOfASceneBendsTheTimeOfAll) {
     AN_view_frame(10);
     EXPECT_EQ(x(node), 10) << "switched off at first";
     const AN_SettingsKeeper settings;
-    AN_get_anim_ui_data().globalAnimation = true;
+    AN_play_settings().globalAnimation = true;
     AN_view_frame(10);
     EXPECT_EQ(x(node), 0);
     EXPECT_EQ(AN_get_current_frame(), 10);
@@ -265,7 +265,7 @@ TEST_F(Animated, WhatIsPlayedIsTheRangeOfTheUserOrOfTheScene) {
     Aa_channel_link(Aa_channel_create({ITEM_NODE, node}, 0), AN_create_two_key_action(-5, 0, 20, 1));
     Aa_channel_link(Aa_channel_create({ITEM_NODE, node}, 1), AN_create_two_key_action(0, 0, 40, 1));
     const AN_SettingsKeeper settings;
-    AN_Anim_UIdata& user = AN_get_anim_ui_data();
+    AN_PlaySettings& user = AN_play_settings();
     user.byFrame = -2;
     EXPECT_EQ(AN_get_frame_range().from, -5);
     EXPECT_EQ(AN_get_frame_range().to, 40);

@@ -225,7 +225,7 @@ void installDeletionHooks() {
     api_set_action_deleted_hook(ActionLife::end);
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
-    api_set_keyframes_deleted_hook([](Aa_Action* action, Aa_KeyframeList* keys) {
+    api_set_keyframes_deleted_hook([](Aa_Action* action, Aa_Keys* keys) {
         for (size_t i = 0; i < keys->count(); ++i)
             api_notify_keyframe_deleted(action, static_cast<int>((*keys)[i]));
         return 0;

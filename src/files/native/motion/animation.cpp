@@ -37,7 +37,7 @@ struct KeyBlocks {
     }
 };
 
-KeyBlocks blocksOf(const Aa_KeyframeList& keys) {
+KeyBlocks blocksOf(const Aa_Keys& keys) {
     KeyBlocks blocks;
     for (const uint32_t key : keys.keys()) {
         const Aa_Keyframe& record = *Aa_keyframe_record(key);
@@ -50,7 +50,7 @@ KeyBlocks blocksOf(const Aa_KeyframeList& keys) {
     return blocks;
 }
 
-void addKeys(Aa_KeyframeList& list, const KeyBlocks& blocks) {
+void addKeys(Aa_Keys& list, const KeyBlocks& blocks) {
     std::vector<uint32_t> keys;
     for (size_t i = 0; i < blocks.times.size(); ++i) {
         const float* tangent = &blocks.tangents[4 * i];

@@ -23,7 +23,7 @@ namespace {
 
 struct Playback {
     float frame = 0;
-    AN_Anim_UIdata settings;
+    AN_PlaySettings settings;
     int32_t evaluationsPerUpdate = 1;
 
     /// Without names, which would repair what is no number: such a frame isn't taken.
@@ -53,7 +53,7 @@ bool isEmpty(const VO_Universe& universe) {
 
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe&) {
     out.io.startPacket(playback.name, nullptr);
-    out.io(Playback{AN_get_current_frame(), AN_get_anim_ui_data(), MO_performance.evaluationsPerUpdate});
+    out.io(Playback{AN_get_current_frame(), AN_play_settings(), MO_performance.evaluationsPerUpdate});
     out.io.endPacket();
 }
 
@@ -82,10 +82,10 @@ bool SR_takeFrameRead(SR_WireFileAttributes& file) {
 bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     std::optional<Playback> stored = std::exchange(playbackRead, std::nullopt);
     if (!file.succeeded || !stored || !wasEmpty) return true;
-    AN_Anim_UIdata& settings = stored->settings;
+    AN_PlaySettings& settings = stored->settings;
     if (settings.startFrame > settings.endFrame) std::swap(settings.startFrame, settings.endFrame);
     settings.byFrame = std::abs(settings.byFrame);
-    AN_get_anim_ui_data() = settings;
+    AN_play_settings() = settings;
     MO_performance.evaluationsPerUpdate = std::clamp(stored->evaluationsPerUpdate, 1, 10);
     return true;
 }
