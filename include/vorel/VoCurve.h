@@ -106,7 +106,7 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode realKnotVector(double knots[]) const;
     /// The same number of knots as there are; the first and the last span mustn't be empty.
     VoStatusCode setKnotVector(const double knots[]);
-    /// The knots mustn't fall. The curve counts as open afterwards.
+    /// The knots mustn't fall. The curve counts as open afterwards, or as closed where its ends meet.
     VoStatusCode setRealKnotVector(const double knots[]);
 
     // ---- Control vertices. Those that a periodic curve repeats at its end count once, except "InclMultiples".

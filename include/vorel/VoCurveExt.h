@@ -54,6 +54,7 @@ class VOREL_API VoCurveExt {
     static VoStatusCode fixNegativeWeights(VoCurve* curve, bool all);
     static VoStatusCode fixCloseCVs(VoCurve* curve);
     static VoStatusCode cleanMultipleCVsSoE(VoCurve* curve, int end, double tolerance);
+    /// Parameters change their signs: from 0 to 4 becomes from -4 to 0. VoCurve::reverseCurve keeps the range.
     static VoStatusCode reverse(VoCurve* curve);
     static VoStatusCode raiseDegree(VoCurve* curve, int degree);
     static VoStatusCode periodicToNonPeriodic(VoCurve* curve);

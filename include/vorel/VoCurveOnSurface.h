@@ -62,6 +62,7 @@ class VOREL_API VoCurveOnSurface : public VoObject, public VoPickable {
     VoStatusCode setKnotValue(int index, double t);
     /// An edit point at a parameter, in the same shape. Only for curves on a surface: kFailure for others, and for one that is gone.
     VoStatusCode insert(double t);
+    /// Parameters change their signs: from 0 to 4 becomes from -4 to 0.
     VoStatusCode reverse();
 
     // ---- On the surface

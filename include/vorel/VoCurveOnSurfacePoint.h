@@ -1,6 +1,6 @@
 // A point on a curve on a surface, by the curve's parameter. It tells what curve and surface are like at that place, in the world,
-// and stays there when they are moved or bent. While the curve lies on no surface the point is gone: wrappers for it end, and it can be
-// asked for anew once the curve lies on one again.
+// and stays there when they are moved or bent. Where the curve gets too short for it, it is at the end until that is undone. While the
+// curve lies on no surface the point is gone: wrappers for it end, and it can be asked for anew once the curve lies on one again.
 //
 // Queries answer kInvalidWrapper when the point is gone, and kFailure where there is no answer.
 #pragma once

@@ -73,7 +73,8 @@ class VOREL_API VoDagNodeExt {
 
     /// Frees whole branches of transforms: the outermost groups around the nodes, and all below them, get the identity, and
     /// their geometry moves instead, so that nothing stands elsewhere. kFailure when a branch had to stay as it was, for it
-    /// holds instances, reflections, or animated or constrained nodes: the user is told. kInvalidWrapper without nodes.
+    /// holds instances, reflections, animated or constrained nodes, or moved groups with clusters that move others by percentages:
+    /// the user is told. kInvalidWrapper without nodes.
     static VoStatusCode zeroTransformDagNode(int count, VoDagNode** nodes);
 
     /// A node that stands for a construction plane, at the top level, for the caller to delete the wrapper. Null when the

@@ -10,7 +10,8 @@ class VOREL_API VoDeviationLocator : public VoLocator {
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
 
-    /// Parameters beyond the ends of the first curve mean the nearer one. kNotAttached for curves without a node.
+    /// Parameters beyond the ends of the first curve mean the nearer one. kNotAttached for curves without a node, kFailure for
+    /// those of a single vertex.
     VoStatusCode create(const VoCurve* first, const VoCurve* target, double t);
     VoStatusCode create(const VoCurveOnSurface* first, const VoCurveOnSurface* target, double t);
     VoStatusCode create(const VoCurveOnSurface* first, const VoCurve* target, double t);

@@ -22,6 +22,8 @@ class VOREL_API VoFace : public VoCurve {
     /// As those of VoCurve. kInvalidArgument for open curves.
     VoStatusCode create(int degree, curveFormType form, int numKnots, const double knots[], int numCVs,
                         const double CVs[][4], const int multiplicities[] = nullptr);
+    VoStatusCode create(int degree, curveFormType form, const double knots[], int numCVs,
+                        const double CVs[][4]);
 
     /// Null for a face without a node.
     VoFaceNode* faceNode() const;

@@ -28,7 +28,7 @@ enum VoMessageType : int {
     kUpdateEndedMessage = 19,               ///< int serial
     kAnimationPlaybackMessage = 20,         ///< int playing
     kListModifiedNodesMessage = 21,         ///< VoNotifyDagNode*, VoObject*
-    kBeforeRefreshMessage = 22,
+    kBeforeRefreshMessage = 22,             ///< never sent
     kPickListModifiedMessage = 26,
     kSurfaceTrimmedMessage = 27,    ///< VoSurface*
     kSurfaceUntrimmedMessage = 28,  ///< VoSurface*
@@ -63,7 +63,7 @@ enum VoMessageType : int {
     kDagUndeletedMessage = 60,             ///< VoDagNode*
     kLayerStateModifiedMessage = 61,       ///< int layer, int state
     kLayerVisibilityModifiedMessage = 62,  ///< int layer
-    kLayersEnabledMessage = 63,            ///< int enabled
+    kLayersEnabledMessage = 63,            ///< int enabled; never sent
     kLayerParentModifiedMessage = 64,
     kLayerAddedMessage = 65,                ///< int layer
     kLayerDeletedMessage = 66,              ///< int layer

@@ -1,6 +1,7 @@
 // What goes on following changes while animation plays, that is, while there is a VoPlayFrame. "DuringPlayback" is looked at when it
-// begins. When it ends, what was off goes on again, unless "AfterModification" is off. "DuringXform", "actionWindow" and
-// "constructionHistoryRound" are for programs that let their users drag things: the library only keeps them.
+// begins. When it ends, what was off goes on again, unless "AfterModification" is off: then it does so once that is switched on.
+// "DuringXform", "actionWindow" and "constructionHistoryRound" are for programs that let their users drag things: the library only keeps
+// them.
 //
 // The switches belong to the process.
 #pragma once

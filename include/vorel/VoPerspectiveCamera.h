@@ -31,7 +31,7 @@ class VOREL_API VoPerspectiveCamera : public VoCamera,
     VoStatusCode create();
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
-    /// Its nodes go with it. Windows that showed it go on with another camera.
+    /// Its nodes go with it. Windows that showed it go on with another one that has perspective, or with none.
     VoStatusCode deleteObject() override;
 
     // ---- Where it is and what it looks at: places in the world

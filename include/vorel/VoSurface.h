@@ -158,7 +158,7 @@ class VOREL_API VoSurface : public VoObject {
     /// changes. kFailure for a trimmed surface, here and below.
     VoStatusCode setuKnotVector(const double knots[]);
     VoStatusCode setvKnotVector(const double knots[]);
-    /// Nothing is checked here: a surface with falling knots has no points until it gets others.
+    /// Nothing is checked here: a surface with falling knots has no points, or wrong ones, until it gets others.
     VoStatusCode setRealuKnotVector(const double knots[]);
     VoStatusCode setRealvKnotVector(const double knots[]);
 
@@ -171,7 +171,8 @@ class VOREL_API VoSurface : public VoObject {
     /// node.
     VoStatusCode reverseDirection(bool u, bool v);
     /// A surface close to this one, with even spans in the directions asked for and without weights, on a new node for the caller to
-    /// delete. There the parameters count the spans unless they are kept. Trims and curves on surface come along.
+    /// delete. There the parameters count the spans unless they are kept. Trims and curves on surface come along, the transform of
+    /// this one's node doesn't.
     VoStatusCode uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
                                 bool keepParameterization) const;
     /// Spreads the knots that lie together at ends: 1 u start, 2 v start, 4 u end, 8 v end, or a sum of them. Each distance leads
@@ -181,9 +182,10 @@ class VOREL_API VoSurface : public VoObject {
 
     // ---- Trims and curves on surface
 
-    /// Puts a curve that lies on no surface on this one. kFailure for one that lies on a surface already.
+    /// Puts a curve that lies on no surface on this one. kFailure for one that lies on a surface already. An undo takes it off again.
     VoStatusCode addCurveOnSurface(VoCurveOnSurface* curve);
-    /// Takes one off again, unless it bounds a trim: kInvalidArgument. It goes on existing. This can't be undone.
+    /// Takes one off again, unless it bounds a trim: kInvalidArgument. It goes on existing, without its construction history. This
+    /// can't be undone.
     VoStatusCode removeCurveOnSurface(VoCurveOnSurface* curve);
 
     // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever

@@ -67,7 +67,7 @@ class VOREL_API VoSurfaceExt {
 
     // ---- The kernel's objects
 
-    /// Take the kernel's surface over.
+    /// Take the kernel's surface over: see VoZQExt.h.
     static VoSurface* constructSurface(zq_surface* surface);
     static VoSurface* constructSurface(VoZQExt::VoZQSurface* surface);
     /// The surface's own. A face is the first one that the trims leave: null for an untrimmed surface.

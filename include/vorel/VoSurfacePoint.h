@@ -21,7 +21,7 @@ class VOREL_API VoSurfacePoint : public VoPoint {
     VoSurfaceNode* attachedTo() const;
 
     VoStatusCode parameter(double& u, double& v) const;
-    /// Any numbers; but a point outside the surface has no place.
+    /// Any numbers; but beyond its sides a surface goes on as nobody drew it.
     VoStatusCode setParameter(double u, double v);
 
     VoStatusCode worldPosition(double& x, double& y, double& z) const override;

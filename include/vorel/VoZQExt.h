@@ -11,7 +11,8 @@
 //
 // A wrapper either owns its kernel object, which then goes with it, or shows one that belongs to somebody else. Those that
 // build or copy an object own it. Those that lead from one object to the next only show, and so do copies made with
-// copyWrapper(). All wrappers that are answered are new ones, for the caller to delete.
+// copyWrapper(). Who takes over what a wrapper only shows gets a copy. All wrappers that are answered are new ones, for the caller
+// to delete.
 #pragma once
 #include <cstdio>
 

@@ -34,8 +34,9 @@ class VOREL_API VoZQExt::VoFace final : public VoWrapper {
     /// False where the face is its whole surface: it has no boundary, or one that runs along the sides of the surface's
     /// parameters within the tolerance.
     bool needToTrimSurface(double tolerance) const;
-    /// New nodes of the scene, with a copy of the face or of its whole surface. Null without a surface or a scene.
-    VoSurfaceNode* createSurfaceNode(const char* name) const;
+    /// New nodes of the scene, with a copy of the face or of its whole surface. Null without a surface or a scene. The last argument
+    /// has no effect.
+    VoSurfaceNode* createSurfaceNode(const char* name, bool keep = true) const;
     VoSurfaceNode* createSurfaceSurfaceNode(const char* name) const;
 
     /// By the address of the kernel object, for sets and maps.

@@ -6,6 +6,12 @@ class VOREL_API VoZQExt::VoZQObject final : public VoWrapper {
  public:
     /// Takes the implementation over.
     explicit VoZQObject(VoZQObjectImpl* implementation);
+    /// Show what another wrapper stands for, as long as that is there.
+    explicit VoZQObject(const VoZQCurve& curve);
+    explicit VoZQObject(const VoSpline& spline);
+    explicit VoZQObject(const VoZQSurface& surface);
+    explicit VoZQObject(const VoFace& face);
+    explicit VoZQObject(const VoZQShell& shell);
     ~VoZQObject() override;
     VoZQObject* copyWrapper() const override;
 

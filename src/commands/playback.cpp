@@ -22,21 +22,32 @@ void start(const PerformanceOptions& options) {
 }
 
 /// What was switched off stays so unless it is to follow modifications.
-void end(const PerformanceOptions& options) {
-    MO_cmd_set_animation(nullptr);
-
+void goOn(const PerformanceOptions& options) {
     if (options.expressions.afterModification) AX_set_expressions_enabled(true);
     if (options.constraints.afterModification) playbackAsks.constraints(true);
     if (options.ik.afterModification) playbackAsks.ik(true);
     if (options.constructionHistory.afterModification) MO_cmd_set_updates_disabled(false);
-    if (options.blendCurveUpdates) playbackAsks.blendCurves(true);
-    playbackAsks.trimBoundaries(options.drawTrimBoundaries);
     if (options.clusters.afterModification) playbackAsks.clusters(true);
     if (options.displayables.afterModification) playbackAsks.displayables(true);
 }
 
+void end(const PerformanceOptions& options) {
+    MO_cmd_set_animation(nullptr);
+    if (options.blendCurveUpdates) playbackAsks.blendCurves(true);
+    playbackAsks.trimBoundaries(options.drawTrimBoundaries);
+    goOn(options);
+}
+
+constinit bool isPlaying = false;
+
 }  // namespace
 
 void MO_playback_listen() {
-    MSG_connect_anim_playback([](int, int playing) { (playing ? start : end)(MO_performance); });
+    MSG_connect_anim_playback([](int, int playing) {
+        isPlaying = playing;
+        (playing ? start : end)(MO_performance);
+    });
+}
+void MO_follow_modifications() {
+    if (!isPlaying) goOn(MO_performance);
 }

@@ -26,6 +26,8 @@ struct PerformanceOptions {
     int evaluationsPerUpdate = 1;
 };
 inline constinit PerformanceOptions MO_performance;
+/// What a playback has left off goes on where it is to follow modifications now. While animation plays, that waits for its end.
+void MO_follow_modifications();
 
 /// What playback switches on and off beside expressions and commands.
 struct PlaybackAsks {

@@ -61,8 +61,8 @@ struct SceneAsks {
     /// A node that is about to get another parent won't move in the world by that. Undoable.
     Question<void(Dag_node* oldParent, Dag_node* newParent, Dag_node* node)> keepWorldPlacement;
 
-    /// A program can go on with a record that belongs to no node.
-    Question<bool(const Spline_surface* record)> isHeldByProgram;
+    /// A program can go on with a record that belongs to no node, and with a curve that lies on no surface.
+    Question<bool(const void* record)> isHeldByProgram;
 
     // Trims and the construction history
     /// Makes curves on surface of the trim edges of a surface that has none yet.

@@ -53,6 +53,14 @@ TEST_F(Windows, GoOnWithAnotherCamera) {
     EXPECT_EQ(window.camera, second);
     undo();
     EXPECT_EQ(window.camera, first);
+
+    AR_camera_info* const above = DAG_new_camera_record();
+    above->kind = AR_camera_info::Orthographic;
+    DAG_insert_beside(VO_getWorld(), DAG_new_camera_eye(above));
+    edit([&] {
+        for (const AR_camera_info* camera : cameras) DAG_delete_node(camera->eyeNode);
+    });
+    EXPECT_FALSE(window.camera) << "the one that is left has no perspective";
 }
 
 TEST_F(Windows, AreWalkedWhereTheirLayerIsShown) {

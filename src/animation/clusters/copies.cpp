@@ -117,6 +117,8 @@ class Twins {
         if (!twin) return;
         qx::copyFields(*cluster, *twin);
         DAG_copy_transform(cluster->node, twin->node);
+        DAG_copy_display(cluster->node,
+                         twin->node);  // templates, and what lies on locked layers, move nothing
         DAG_insert_beside(cluster->node, twin->node);
         m_twins.emplace(cluster, twin);
         m_made.emplace_back(cluster, twin);

@@ -273,20 +273,30 @@ Cl_Cluster_node* CL_add_item_to_cluster(Cl_Cluster* cluster, int kind, void* wan
 
 namespace {
 
-/// The vertices will be where they are now when the cluster has let go of them.
-void bake(Cl_Cluster* cluster, int kind, void* item) {
-    Clusters leaving = CL_clusters_over(cluster->node);  // they don't reach a vertex by any other way
-    leaving.push_back(cluster);
+/// The vertices of an item will be where they are now when the cluster has let go of it. Clusters that reach one in another way, too, go
+/// on moving it.
+void bake(Cl_Cluster* cluster, int kind, void* item, const std::vector<Membership>& ending) {
+    Clusters reaching = CL_clusters_over(cluster->node);
+    reaching.push_back(cluster);
     std::vector<cl::Vertex> vertices;
     std::vector<Cl_Place> places;
+    std::vector<bool> rested;
+    for (const Membership& each : ending) rested.push_back(std::exchange(each.member->isResting, true));
+    const Dag_node* node = nullptr;
+    Clusters over;
     cl::forEachVertexOf(kind, item, [&](int vertexKind, void* vertex) {
         const Cl_Percent* percent = CL_get_percent(vertexKind, vertex);
         if (!CL_find_share(percent, cluster)) return;
+        if (const Dag_node* its = nodeOf(vertexKind, vertex); std::exchange(node, its) != its)
+            over = CL_clusters_over(its);
+        Clusters leaving = reaching;
+        for (const Cl_Cluster* staying : CL_movers_of(vertexKind, vertex, over)) std::erase(leaving, staying);
         const auto back = CL_matrix_without(vertexKind, vertex, leaving).inverse();
         if (!back) return;
         vertices.push_back({vertexKind, vertex});
         places.push_back(CL_moved(percent->placed, *back));
     });
+    for (size_t i = 0; i < ending.size(); ++i) ending[i].member->isResting = rested[i];
     cl::setUnmoved(std::move(vertices), std::move(places));
 }
 
@@ -296,7 +306,6 @@ bool CL_remove_item_from_cluster(Cl_Cluster* cluster, int kind, void* wanted, bo
     void* item = CL_canonical_item(kind, wanted);
     if (!CL_find_member(cluster, kind, item)) return false;
     const nesting::Postponed messages;
-    if (bakes) bake(cluster, kind, item);
     std::vector<Membership> members;
     if (kind == ITEM_NODE)
         for (Dag_node* node = DAG_get_first_instance(static_cast<Dag_node*>(item)); node;
@@ -305,6 +314,7 @@ bool CL_remove_item_from_cluster(Cl_Cluster* cluster, int kind, void* wanted, bo
         }
     else
         members.push_back({CL_find_member(cluster, kind, item)});
+    if (bakes) bake(cluster, kind, item, members);
     return runCommand<MembersCommand>(std::move(members), false);
 }
 

@@ -78,7 +78,7 @@ VoStatusCode VoCommand::install() {
 VoStatusCode VoCommand::uninstall() {
     MO_Command* command = commandOf(this);
     if (!command) return kInvalidWrapper;
-    return MO_cmd_uninstall(command) ? kSuccess : kFailure;
+    return MO_cmd_is_installed(command) && MO_cmd_uninstall(command) ? kSuccess : kFailure;
 }
 VoStatusCode VoCommand::deleteObject() {
     MO_Command* command = commandOf(this);

@@ -6,6 +6,7 @@
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
 #include "api/core/messages/notify.h"
+#include "api/core/records/lent.h"
 #include "application/undo.h"
 #include "commands/moved_results.h"
 #include "scene/flags.h"
@@ -76,7 +77,7 @@ namespace {
 /// Hands over wrappers that end with the call; without one for each record there is no call.
 template <class... Wrappers>
 void tell(VoUserCommand& program, int (VoUserCommand::*operation)(Wrappers*...), Wrappers*... made) {
-    const std::tuple<std::unique_ptr<Wrappers>...> owned(made...);
+    const std::tuple<api::Lent<Wrappers>...> owned(api::lend(made)...);
     const nesting::ProgramAtWork atWork;
     if ((made && ...)) (program.*operation)(made...);
 }
@@ -116,7 +117,7 @@ bool ProgramCommand::replace(const CommandThing& input, const CommandThing& repl
 void ProgramCommand::onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*),
                                     void* data) {
     const VoNotifyDagNode_UserFunc notifier(notify, data);
-    const std::unique_ptr<VoObject> object(VoFriend::constructVorelObject(itemKind, item, nullptr));
+    const auto object = api::lend(VoFriend::constructVorelObject(itemKind, item, nullptr));
     const nesting::ProgramAtWork atWork;
     if (object) m_program->listModifiedDagNodes(&notifier, object.get());
 }

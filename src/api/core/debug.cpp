@@ -20,8 +20,9 @@ namespace {
 class VoDebugIterator final : public VoDictionaryIterator {
  public:
     VoDebugIterator(VoIterator& iterator, int& result) : m_iterator(iterator), m_result(result) {}
-    int func(VoHashable* wrapper) override {
-        return m_result = m_iterator.func(static_cast<VoObject*>(wrapper));
+    int func(VoHashable* filed) override {
+        auto* wrapper = dynamic_cast<VoObject*>(filed);  // null for data of programs
+        return wrapper ? m_result = m_iterator.func(wrapper) : 0;
     }
 
  private:

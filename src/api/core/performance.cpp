@@ -11,8 +11,14 @@
     void VoPerformance::setter(bool on) { \
         MO_performance.option = on;       \
     }
-#define FOLLOWING(getter, setter, option)                                                  \
-    SWITCH(getter##AfterModification, setter##AfterModification, option.afterModification) \
+#define FOLLOWING(getter, setter, option)                    \
+    bool VoPerformance::getter##AfterModification() {        \
+        return MO_performance.option.afterModification;      \
+    }                                                        \
+    void VoPerformance::setter##AfterModification(bool on) { \
+        MO_performance.option.afterModification = on;        \
+        MO_follow_modifications();                           \
+    }                                                        \
     SWITCH(getter##DuringXform, setter##DuringXform, option.duringXform)
 
 FOLLOWING(expressions, setExpressions, expressions)

@@ -10,6 +10,7 @@
 #include "base/report.h"
 #include "display/views/unit_options.h"
 #include "events/events.h"
+#include "files/translation/dt_options.h"
 #include "universe/universe.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoPtrTable.h"
@@ -26,6 +27,8 @@ void apiGeneralInit() {
     MSG_initTrace();
     VO_initialize();
     MO_publish_construction_options();
+    DT_takeSymbols();  // preferences have been read
+    publishDataTransferOptions();
 }
 
 }  // namespace

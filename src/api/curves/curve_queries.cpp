@@ -5,6 +5,7 @@
 
 #include "api/core/guards.h"
 #include "api/core/records/drawn_parts.h"
+#include "api/core/records/lent.h"
 #include "api/curves/splines.h"
 #include "base/finite.h"
 #include "base/rounding.h"
@@ -91,7 +92,7 @@ VoStatusCode VoCurve::applyIteratorToCVs(VoIterator* iterator, int& result) cons
     Spline_surface* record = recordOf<Spline_surface>(this);
     if (!record) return kInvalidWrapper;
     if (!iterator) return kInvalidArgument;
-    const std::unique_ptr<VoCurveCV> vertex(firstCV());
+    const auto vertex = api::lend(firstCV());
     // The iterator may do anything to the curve.
     for (int i = 0; vertex && recordOf<Spline_surface>(this) == record && i < api::vertexCount(record); ++i) {
         VoFriend::setDataOf(vertex.get(), zq_cv_node(DAG_ss_get_zq_spline(record), i));

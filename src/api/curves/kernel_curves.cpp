@@ -35,6 +35,15 @@ KERNEL_WRAPPER(VoBoundary)
 KERNEL_WRAPPER(VoFace)
 KERNEL_WRAPPER(VoZQShell)
 
+#define AS_OBJECT(Class)                                \
+    VoZQExt::VoZQObject::VoZQObject(const Class& shown) \
+        : m_impl(new VoZQObjectImpl{Kernel::objectOf(&shown)}) {}
+AS_OBJECT(VoZQCurve)
+AS_OBJECT(VoSpline)
+AS_OBJECT(VoZQSurface)
+AS_OBJECT(VoFace)
+AS_OBJECT(VoZQShell)
+
 namespace {
 
 /// Numbers in the order in which they are asked for. An object that comes to lie where another one was takes over its number.
@@ -49,7 +58,7 @@ int idOf(const Object* object) {
 // ---- Curves
 
 VoZQExt::VoZQCurve::VoZQCurve(VoSpline* spline)
-    : m_impl(std::make_unique<VoZQCurveImpl>(zq_crv_bs(Kernel::release(spline)), true)) {}
+    : m_impl(std::make_unique<VoZQCurveImpl>(zq_crv_bs(Kernel::take(spline)), true)) {}
 
 int VoZQExt::VoZQCurve::dim() const {
     return m_impl->object->dim;
@@ -88,7 +97,7 @@ void VoZQExt::VoZQCurve::snapToSurfaceDomain(const VoZQSurface* surface) {
 }
 
 void VoZQExt::VoZQCurve::MergeSplineToCurve(VoZQCurve*& curve, VoSpline** spline) {
-    zq_spline* added = Kernel::release(*spline);
+    zq_spline* added = Kernel::take(*spline);
     zq_bs_mek(added, 0);
     zq_set_form_bs_value(added, ZQ_FORM_OPEN);
     if (curve) {

@@ -109,7 +109,7 @@ int VoZQExt::get_curve_type(int type) {
 
 VoZQExt::VoZQCurve* VoZQExt::crv_bs(VoSpline** spline) {
     if (!spline || !*spline) return nullptr;
-    VoZQCurve* curve = api::wrap(zq_crv_bs(Kernel::release(*spline)), true);
+    VoZQCurve* curve = api::wrap(zq_crv_bs(Kernel::take(*spline)), true);
     delete *spline;
     *spline = nullptr;
     return curve;

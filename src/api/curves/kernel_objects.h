@@ -84,6 +84,12 @@ struct INSIDE VoZQExt::Kernel {
         if (wrapper) wrapper->m_impl->owns = false;
         return objectOf(wrapper);
     }
+    /// The same for who becomes its owner: of what the wrapper only shows, that is a copy.
+    template <class Wrapper>
+    static auto take(Wrapper* wrapper) {
+        auto* const object = objectOf(wrapper);
+        return object && !wrapper->m_impl->owns ? zq_copy(object) : release(wrapper);
+    }
 };
 
 namespace api {

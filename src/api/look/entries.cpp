@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/records/lent.h"
 #include "shading/parameters.h"
 #include "shading/shader_entries.h"
 #include "shading/textures/textures.h"
@@ -112,9 +113,9 @@ VoStatusCode moveToNext(VoTexture* texture, int atTheEnd) {
 
 void applyToTextures(const IR_ShaderEntry* entry, VoIterator& iterator, int& result) {
     // The iterator may delete any of them.
-    std::vector<std::unique_ptr<VoTexture>> textures;
+    std::vector<Lent<VoTexture>> textures;
     for (IR_ShaderEntry* each = entry->members; each; each = each->next)
-        textures.emplace_back(VoFriend::constructTexture(each));
+        textures.push_back(lend(VoFriend::constructTexture(each)));
     for (const auto& texture : textures) {
         if (!VoIsValid(texture.get())) continue;
         result = iterator.func(texture.get());

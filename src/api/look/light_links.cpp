@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "api/core/records/lent.h"
 #include "api/look/lights.h"
 #include "api/look/values.h"
 #include "scene/edits.h"
@@ -117,7 +118,7 @@ VoStatusCode VoLight::applyIteratorToLinkedObjects(VoIterator* iterator, int& re
     for (Dag_node* node : nodes) {
         if (!isValid()) break;
         if (DAG_is_deleted(node) || !linkBetween(node, look->light)) continue;
-        const std::unique_ptr<VoObject> object(objectOn(node));
+        const auto object = api::lend(objectOn(node));
         if (object && (result = iterator->func(object.get()))) break;
     }
     return kSuccess;

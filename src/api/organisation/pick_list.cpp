@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "api/core/guards.h"
+#include "api/core/records/lent.h"
 #include "api/organisation/picks.h"
 #include "display/pick_by_name.h"
 #include "picking/pick_lists.h"
@@ -79,7 +80,7 @@ template <class Visit>
 VoStatusCode walk(int& result, Visit visit) {
     Place place;
     for (place.toFirst(); place.isPlaced(); place.next()) {
-        const std::unique_ptr<VoObject> object(place.object());
+        const auto object = api::lend(place.object());
         if (!object) continue;
         result = visit(object.get(), place);
         if (result) break;
@@ -96,7 +97,7 @@ VoStatusCode VoPickList::applyIteratorToItems(VoIterator* iterator, int& result)
 VoStatusCode VoPickList::applyIteratorToItems(VoIteratorWithParent* iterator, int& result) {
     if (!iterator) return kInvalidArgument;
     return walk(result, [&](VoObject* object, const Place& place) {
-        const std::unique_ptr<VoDagNode> parent(place.parent());
+        const auto parent = api::lend(place.parent());
         return iterator->func(object, parent.get());
     });
 }

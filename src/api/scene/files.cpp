@@ -33,8 +33,9 @@ VoStatusCode VoUniverse::retrieve(const char* fileName) {
         MSG_send_pre_retrieve(nullptr);
         const bool retrieved = HPF_retrieve(nullptr, VO_getUniverse());
         MSG_send_post_retrieve();
+        if (!retrieved) return kNotRetrieved;
         VO_StageAPI_setActiveWireFile(nullptr);
-        return retrieved ? kSuccess : kNotRetrieved;
+        return kSuccess;
     }
     if (!readSceneFileDriver(fileName)) return kNotRetrieved;
     hpfFileHeader header;

@@ -37,6 +37,7 @@ VoStatusCode VoUniverseExt::retrieve(const VoSocketExt* connection) {
 VoStatusCode VoUniverseExt::retrieve(qxTCP::Socket* connection) {
     if (!VoUniverse::isInitialized()) return api::noScene();
     if (!connection) return kInvalidArgument;
+    DT_takeSymbols();
     MSG_send_pre_retrieve("TCP Stream");
     const bool retrieved = hpf_retrieveSocket(connection, VO_getUniverse());
     MSG_send_post_retrieve();
@@ -50,6 +51,7 @@ VoStatusCode VoUniverseExt::store(qxTCP::Socket* connection, unsigned char scope
     if (!connection) return kInvalidArgument;
     if (!VoUniverse::isInitialized()) return api::noScene();
     const bool activeOnly = scope == kStoreActive;
+    DT_takeSymbols();
     return hpf_storeSocket(connection, activeOnly, dt_options.store.wire_bake ? 2 : 0) ? kSuccess : kFailure;
 }
 

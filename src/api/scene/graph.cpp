@@ -34,8 +34,8 @@ Dag_node* showNew(Dag_node* node) {
 }
 
 Dag_node* holderOf(Dag_node* node) {
-    Dag_node* const child = DAG_get_first_child(node);
-    return child && !child->next && !DAG_is_group_type(child) ? child : node;
+    Dag_node* const child = MO_symm_first_child(node);
+    return child && !MO_symm_next_sibling(child) && !DAG_is_group_type(child) ? child : node;
 }
 
 Spline_surface* recordIn(Dag_node* node, ZqKind kind) {
@@ -58,17 +58,17 @@ VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result) {
 }
 
 void walkBranches(VoDagNode* first, const std::function<bool(VoDagNode& node)>& visit) {
-    std::vector<std::unique_ptr<VoDagNode>> ahead;  // of the groups that the walk is in, the next nodes
-    ahead.emplace_back(first);
+    std::vector<Lent<VoDagNode>> ahead;  // of the groups that the walk is in, the next nodes
+    ahead.push_back(lend(first));
     while (!ahead.empty()) {
-        const std::unique_ptr<VoDagNode> node = std::move(ahead.back());
+        const Lent<VoDagNode> node = std::move(ahead.back());
         ahead.pop_back();
         if (!node) continue;
-        std::unique_ptr<VoDagNode> next(node->nextNode());
+        Lent<VoDagNode> next = lend(node->nextNode());
         if (!visit(*node)) return;
-        if (VoIsValid(node.get())) next.reset(node->nextNode());  // it may be a new one
+        if (VoIsValid(node.get())) next = lend(node->nextNode());  // it may be a new one
         ahead.push_back(std::move(next));
-        if (const VoGroupNode* group = node->asGroupNodePtr()) ahead.emplace_back(group->childNode());
+        if (const VoGroupNode* group = node->asGroupNodePtr()) ahead.push_back(lend(group->childNode()));
     }
 }
 

@@ -19,6 +19,7 @@
 #include "scene/places/local_axes.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/named_nodes.h"
+#include "universe/names.h"
 #include "universe/universe.h"
 #include "vorel/VoGroupNode.h"
 
@@ -70,7 +71,10 @@ VoStatusCode VoDagNode::setName(const char* name) {
     if (DAG_is_deleted(node)) return kInvalidWrapper;  // a handler deleted it
     if (node->name.empty()) return kFailure;
     if (node->name == request) return kSuccess;
-    return node->name.starts_with(request) ? kNameMadeUnique : kFailure;
+    // One that was taken has another number, or its first one, behind what was asked for.
+    const size_t wanted =
+        Ar_Split_Name(request).hasNumber ? request.rfind(Ar_Name_Separator) : request.size();
+    return node->name.starts_with(request.substr(0, wanted)) ? kNameMadeUnique : kFailure;
 }
 
 VoObject* VoDagNode::copyWrapper() const {

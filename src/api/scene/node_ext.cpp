@@ -31,6 +31,7 @@
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
@@ -154,6 +155,13 @@ Dag_node* topOf(Dag_node* node) {
     return node;
 }
 
+/// Of its own transform a cluster's node hands on percentages, of those of the groups around it the whole: it can't take these over.
+bool needsGroups(const Cl_Cluster* cluster) {
+    const Dag_node* const group = DAG_get_parent(cluster->node);
+    return group && CL_moves_in_part(cluster) &&
+           !equivalent(MO_true_global_affine(group, true), AffineMatrix(), qx::kNothing);
+}
+
 /// Why a branch can't do without transforms; null when it can.
 const char* needOfTransforms(Dag_node* top) {
     bool hasReflections = false, hasInstances = false, isLed = false;
@@ -165,6 +173,8 @@ const char* needOfTransforms(Dag_node* top) {
     if (hasReflections) return "Can't zero transforms for a branch with symmetric nodes";
     // What leads them would go on from where their geometry already is.
     if (isLed) return "Can't zero transforms for a branch with animated or constrained nodes";
+    if (std::ranges::any_of(CL_clusters_in_branch(top), needsGroups))
+        return "Can't zero transforms for a branch with clusters that move others in part";
     if (DAG_is_instanced(top)) return "Can't zero transforms for an instanced branch";
     return hasInstances ? "Can't zero transforms for a branch with instances." : nullptr;
 }

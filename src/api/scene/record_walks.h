@@ -5,6 +5,7 @@
 
 #include "api/core/classes.h"
 #include "api/core/guards.h"
+#include "api/core/records/lent.h"
 #include "api/core/records/scene_records.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoUniverse.h"
@@ -41,7 +42,7 @@ struct RecordWalk {
     VoStatusCode apply(VoIterator* iterator, int& result) const {
         if (!iterator) return kInvalidArgument;
         for (Wrapper* wrapper = first(); wrapper;) {
-            const std::unique_ptr<VoObject> owner(seen(wrapper));
+            const auto owner = api::lend<VoObject>(seen(wrapper));
             result = iterator->func(owner.get());
             if (result) break;
             wrapper = next(wrapper);

@@ -25,6 +25,7 @@ VoStatusCode VoUniverseExt::setDTRenderGlobalFlag(bool on) {
     return kSuccess;
 }
 VoStatusCode VoUniverseExt::setEmbeddedTexturesFlag(bool on) {
+    DT_takeSymbols();
     dt_options.store.wire_bake = on;
     publishDataTransferOptions();
     return kSuccess;

@@ -85,7 +85,7 @@ VoStatusCode VoUniverse::applyIteratorToLayers(VoIterator* iterator, int& result
         numbers.push_back(walk.currentNumber());
     for (const int number : numbers) {
         if (!LY_exists(number)) continue;
-        const std::unique_ptr<VoLayer> layer(VoFriend::constructLayer(number));
+        const auto layer = api::lend(VoFriend::constructLayer(number));
         result = iterator->func(layer.get());
         if (result) break;
     }

@@ -1,9 +1,9 @@
 // What the walks of the interface have in common.
 #pragma once
 #include <functional>
-#include <memory>
 
 #include "api/core/guards.h"
+#include "api/core/records/lent.h"
 #include "vorel/VoIterator.h"
 
 class VoDagNode;
@@ -23,12 +23,12 @@ VoStatusCode moveOn(VoHashable* wrapper, Record* neighbour) {
 /// than 0.
 template <class Wrapper, class Next>
 VoStatusCode walk(Wrapper* first, VoIterator* iterator, int& result, Next next) {
-    std::unique_ptr<Wrapper> wrapper(first);
+    Lent<Wrapper> wrapper = lend(first);
     if (!iterator) return kInvalidArgument;
     while (wrapper) {
         result = iterator->func(wrapper.get());
         if (result) break;
-        wrapper.reset(next(*wrapper));
+        wrapper = lend(next(*wrapper));
     }
     return kSuccess;
 }

@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
+#include "api/core/records/lent.h"
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
@@ -104,7 +105,7 @@ VoStatusCode VoSurfaceCV::prevInVD() { return step(0, -1); }
 VoStatusCode VoSurfaceCV::walk(VoIterator* iterator, int& result, int alongU, int alongV) const {
     if (!isValid()) return kInvalidWrapper;
     if (!iterator) return kInvalidArgument;
-    const std::unique_ptr<VoSurfaceCV> vertex(static_cast<VoSurfaceCV*>(copyWrapper()));
+    const auto vertex = api::lend(static_cast<VoSurfaceCV*>(copyWrapper()));
     while (vertex && (result = iterator->func(vertex.get())) == 0)
         if (vertex->step(alongU, alongV) != kSuccess) break;
     return kSuccess;

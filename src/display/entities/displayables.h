@@ -181,7 +181,7 @@ struct VO_Displayable {
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable);
 /// Adds it as it was in a file. Its name is taken when the scene of the file joins another one.
 void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable);
-/// With those that can't do without it. Undoable.
+/// With those that can't do without it, and helpers that nobody else needs. Undoable.
 void DISP_delete(VO_Displayable* displayable);
 /// The same for good; clears the pointer.
 void DISP_free(VO_Displayable** displayable);

@@ -43,7 +43,7 @@ class DISP_ShapePoint : public VO_Displayable {
 
     void prepareReplacement(bool sameRange) override { m_held.prepareReplacement(sameRange); }
     bool followGeometry() override {
-        return m_held.follow(node, shape(), under(), kind() == DISP_CURVE_POINT);
+        return m_held.follow(node, shape(), under(), kind() != DISP_SURFACE_POINT);
     }
 
  protected:

@@ -208,7 +208,9 @@ bool DISP_Deviation::position(double point[3]) const {
 
 std::unique_ptr<DISP_Deviation> DISP_create_deviation(const MoContact& first, const MoContact& second,
                                                       double t) {
-    for (const MoContact* contact : {&first, &second})
-        if (!contact->node() || !contact->hasPlace() || !contact->xyzCurve(true)) return nullptr;
+    for (const MoContact* contact : {&first, &second}) {
+        const zq_spline* curve = contact->node() && contact->hasPlace() ? contact->xyzCurve(true) : nullptr;
+        if (!curve || curve->spans < 1) return nullptr;
+    }
     return std::isfinite(t) ? std::make_unique<DISP_Deviation>(first, second, t) : nullptr;
 }

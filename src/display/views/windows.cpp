@@ -68,12 +68,15 @@ void addLayers(VO_Universe& universe, std::vector<std::unique_ptr<Winlayer>> add
 
 namespace {
 
-/// Any camera of the scene but for one. Those with perspective are listed, and found without a walk.
+/// Another camera with perspective. Those are mostly listed, and found without a walk.
 AR_camera_info* cameraInsteadOf(const AR_camera_info* camera) {
-    AR_camera_info* found = CAM_other_listed(camera);
-    for (DagWalker walk(DAG_get_next(VO_getWorld()), true); !found && walk.notAtEnd(); walk.next())
-        if (AR_camera_info* other = DAG_get_camera(walk.current()); other != camera) found = other;
-    return found;
+    const auto suits = [=](const AR_camera_info* other) {
+        return other && other != camera && other->kind == AR_camera_info::Perspective;
+    };
+    if (AR_camera_info* listed = CAM_other_listed(camera); suits(listed)) return listed;
+    for (DagWalker walk(DAG_get_next(VO_getWorld()), true); walk.notAtEnd(); walk.next())
+        if (AR_camera_info* other = DAG_get_camera(walk.current()); suits(other)) return other;
+    return nullptr;
 }
 
 AR_camera_info* takeEarlier(const VO_Window* window) {

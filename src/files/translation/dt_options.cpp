@@ -151,8 +151,11 @@ void share(const From& from, To& to) {
 #define SETTING(type, name, value) settings.name = taken(options.name);
 #define OPTION SETTING
 
+// All symbols are published below: what was set by name alone has to come in first.
+
 bool setRetrieveSettings(const VoRetrieveOptions& options) {
     if (options.iges_retrieve_scale < 0) return false;
+    DT_takeSymbols();
     VoRetrieveOptions& settings = dt_options.retrieve;
 #include "vorel/VoRetrieveOptions.def"
     settings.wire_keep_unitsTolerances = false;  // programs can't switch it on
@@ -165,6 +168,7 @@ bool setRetrieveSettings(const VoRetrieveOptions& options) {
 bool setStoreSettings(const VoStoreOptions& options) {
     if (options.iges_store_factor < 0 || options.eai_scale < 0) return false;
     ig_vendor_load();  // or its choices would take the place of these later on
+    DT_takeSymbols();
     VoStoreOptions& settings = dt_options.store;
 #include "vorel/VoStoreOptions.def"
     share(settings, dt_options.retrieve);
@@ -226,6 +230,7 @@ void DT_takeSymbols() {
     }
 #undef OPTION
 #undef SETTING
+    share(dt_options.store, dt_options.retrieve);  // whose IGES settings have no symbols of their own
     if (isOther) tellNativeReader();
     takeIgesSymbols();
 }

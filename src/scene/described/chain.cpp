@@ -37,6 +37,8 @@ MO_Passage MO_piece_end(const Attributes& record, MO_PieceEnd end) {
     }
     if (const LineFields* line = dynamic_cast<const LineAttributes*>(&record)) {
         const Point first(line->first), second(line->second);
+        // One that has given its length to a fillet is left with rounding, which points anywhere.
+        if (distance(first, second) <= kNothing) return {isEnd ? second : first};
         return {isEnd ? second : first, Vector(Normal(second - first))};
     }
     if (auto* curve = dynamic_cast<const CurveAttributes*>(&record)) return MO_curve_piece_end(*curve, end);

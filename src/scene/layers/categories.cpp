@@ -409,16 +409,19 @@ void VO_mergeCategories(VO_Merge& merge) {
         return found == byName.end() ? nullptr : found->second;
     };
     for (MO_Category& coming : merge.source.categories->all) {
-        api_notify_category_deleted(&coming);  // another one stands for it from now on
         MO_Category* category = find(coming.name);
         if (!category) {
             category = MO_category_new(coming.name.c_str());
-            if (!category) continue;
+            if (!category) {
+                api_notify_category_deleted(&coming);
+                continue;
+            }
             byName.emplace(category->name, category);
             category->description = coming.description;
             category->picked = coming.picked;
             category->colour = coming.colour;
         }
+        api_notify_exchanged_category_deleted(&coming, category);
         if (coming.uuid.valid()) category->uuid = coming.uuid;
         for (const int layer : coming.added) MO_category_add_member(category, merge.layerOf(layer));
         if (category->on != coming.on) MO_category_set_on(category, coming.on);

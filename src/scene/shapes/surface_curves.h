@@ -79,8 +79,10 @@ inline CosSides MO_cos_sides(const MO_Curve_on_Surface* cos) {
 
 /// The node's new last curve. Null, with the spline still the caller's, where there is no surface or no curve.
 MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline);
-/// The same for a record that lies on no surface yet. False where it can't lie there.
+/// The same for a record that lies on no surface yet. False where it can't lie there. An undo gives a program's curve back to it.
 bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos);
+/// An undo has done so.
+bool MO_cos_was_given_back(const MO_Curve_on_Surface* cos);
 void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos);
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n);
 void DAG_delete_curves_on_surface(Dag_node* node);

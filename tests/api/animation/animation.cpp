@@ -386,8 +386,19 @@ TEST_F(Animation, HistoryRestsAsLongAsAnythingPlays) {
         player.viewFrame(10, true);
         EXPECT_EQ(shadow(), before);
     }
-    VoPerformance::setConstructionHistoryDuringPlayback(true);
     EXPECT_NE(shadow(), before) << "it follows when all is over";
+
+    VoPerformance::setBlendDuringPlayback(false);
+    VoPerformance::setConstructionHistoryAfterModification(false);
+    { VoPlayFrame player; }
+    const auto resting = shadow();
+    above.setTranslation(2, 2, 0);
+    EXPECT_EQ(shadow(), resting);
+    VoPerformance::setConstructionHistoryAfterModification(true);
+    above.setTranslation(3, 3, 0);
+    EXPECT_NE(shadow(), resting) << "it is wanted again";
+    VoPerformance::setBlendDuringPlayback(true);
+    VoPerformance::setConstructionHistoryDuringPlayback(true);
 }
 
 TEST_F(Animation, BlendCurvesFollowInEveryFrame) {

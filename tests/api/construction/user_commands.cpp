@@ -154,6 +154,7 @@ struct UserCommands : Nodes {
         auto& object = static_cast<Above&>(*command.userCommand());
         EXPECT_EQ(command.install(), kFailure) << "it reads nothing yet";
         EXPECT_EQ(object.addConstructorRef(&input), kSuccess);
+        EXPECT_EQ(command.uninstall(), kFailure) << "it isn't there, and keeps what it reads";
         EXPECT_EQ(command.install(), kSuccess);
         EXPECT_EQ(command.execute(), 0);
         return object;

@@ -132,6 +132,9 @@ TEST_F(Wrappers, OfAnObjectShareItsData) {
         EXPECT_EQ(table.insert(invalid, &data), kInvalidWrapper);
         EXPECT_EQ(table.remove(invalid), kInvalidWrapper);
     }
+    VoFriend::invalidateAll(VoHashKey(&record));
+    const Thing next(&record);
+    EXPECT_EQ(table.find(&next), kNotFound) << "it only lies where the other one did";
 }
 
 TEST(Values, KeepTheirOwnCopies) {

@@ -66,6 +66,36 @@ TEST_F(Curves, AreReshapedThroughTheirAttributes) {
     EXPECT_NEAR(lengthOf(curve), pi, 1e-8);
     manager()->undo();
     expectQuarter();
+    {
+        Step step;
+        node.deleteObject();
+    }
+    EXPECT_EQ(arc->setRadius(2), kInvalidWrapper) << "it has gone with its curve";
+}
+
+TEST_F(Curves, FilletsGrowAsFarAsTheirLinesReach) {
+    const double west[] = {-12, 0, 0}, centre[] = {0, 2, 0}, east[] = {2, 2, 0}, north[] = {2, 10, 0};
+    VoCurve curve, corner, rest;
+    ASSERT_EQ(curve.createLine(west, kO), kSuccess);
+    ASSERT_EQ(corner.createArc(centre, kZ, kO, 2, 0, pi / 2, 3, true), kSuccess);
+    ASSERT_EQ(rest.createLine(east, north), kSuccess);
+    VoCurveNode node, second, third;
+    show(curve, node), show(corner, second), show(rest, third);
+    ASSERT_EQ(node.join(&second), kJoinSuccess);
+    ASSERT_EQ(node.join(&third), kJoinSuccess);
+    const auto setRadius = [&](double wanted) {
+        const std::unique_ptr<VoAttributes> line(curve.firstAttribute()), next(line->nextAttribute());
+        VoArcAttributes* fillet = next->asArcAttributesPtr();
+        EXPECT_EQ(fillet->setRadius(wanted), kSuccess);
+        return fillet->radius();
+    };
+    const double before = lengthOf(curve);
+    for (const double wanted : {10., 1000.}) {
+        EXPECT_NEAR(setRadius(wanted), 10, 1e-6);
+        EXPECT_NEAR(lengthOf(curve), 4 + 5 * pi, 1e-6);
+        EXPECT_NEAR(setRadius(2), 2, 1e-6);
+        EXPECT_NEAR(lengthOf(curve), before, 1e-6) << "all comes back";
+    }
 }
 
 TEST_F(Curves, AreJoinedEndToStart) {

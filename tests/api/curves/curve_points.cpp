@@ -12,6 +12,7 @@
 #include "vorel/VoBlendPoint.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoCurveOnSurfaceExt.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoStatusHandler.h"
@@ -179,6 +180,13 @@ TEST_F(CurvePoints, OnSurfacesGoAndComeWithTheirCurve) {
     }
     const std::unique_ptr<VoCurveOnSurface> holder(point.attachedTo());
     EXPECT_TRUE(VoFriend::areEqual(holder.get(), &curve));
+    {
+        Step step;
+        ASSERT_EQ(VoCurveOnSurfaceExt::trim(&curve, 0, 1, false), kSuccess);
+    }
+    expectNear(ask(point, &P::worldPosition), {at[0], at[1], 1});
+    manager()->undo();
+    expectNear(ask(point, &P::worldPosition), at);
 
     VO_Displayable* record = VO_getDisplayableList()->all.back().get();
     // It goes with its curve, also to another surface.

@@ -119,6 +119,17 @@ TEST(KernelFunctions, CurvesChangeHands) {
     EXPECT_EQ(Ext::get_curve_type(7), 0);
 }
 
+TEST(KernelFunctions, TakeAnyObject) {
+    const Own<Ext::VoSpline> spline(api::wrap(line(2, 5), true));
+    const Own<Ext::VoZQSurface> surface(api::wrap(scene_test::newSurface(), true));
+    double domain[4];
+    Ext::VoZQObject ofSpline(*spline), ofSurface(*surface);
+    ASSERT_EQ(Ext::domain(&ofSpline, domain), 0);
+    EXPECT_EQ(domain[1], 5);
+    ASSERT_EQ(Ext::domain(&ofSurface, domain), 0);
+    EXPECT_EQ(domain[3], 1);
+}
+
 TEST(KernelFunctions, ShellsAreMerged) {
     const Own<Ext::VoZQSurface> surface(api::wrap(scene_test::newSurface(), true));
     Ext::VoZQShell from(0), into(0);

@@ -2,8 +2,10 @@
 #include <sys/socket.h>
 
 #include <cstdarg>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <memory>
 
 #include "../own_stage.h"
@@ -58,6 +60,12 @@ TEST_F(Files, AStoredSceneComesBack) {
     char version[8] = "";
     EXPECT_TRUE(VoUniverse::isWireFile(path.c_str(), version));
     EXPECT_STREQ(version, "V10.0");
+
+    ASSERT_TRUE(std::freopen("/dev/null", "r", stdin));
+    for (const char* none : {"/no/such/file", static_cast<const char*>(nullptr)}) {
+        EXPECT_EQ(VoUniverse::retrieve(none), kNotRetrieved);
+        EXPECT_STREQ(VoUniverse::stageWireFileName(VoUniverse::currentStage()), path.c_str());
+    }
 }
 
 TEST_F(Files, StandWhereTheyStoodWhateverPlaneIsActive) {
@@ -241,6 +249,25 @@ TEST_F(Files, OptionsSetByNameAreTaken) {
     EXPECT_EQ(store.jt_xqf_store_file_version, 9);
     EXPECT_EQ(store.eai_scale, 3);
     VoUniverse::setStoreOptions({});
+
+    // Whoever sets others leaves them alone.
+    VoRetrieveOptions retrieve;
+    VoUniverse::retrieveOptions(retrieve);
+    const std::function<void()> setters[] = {[&] { VoUniverse::setRetrieveOptions(retrieve); },
+                                             [] { VoUniverseExt::setEmbeddedTexturesFlag(false); }};
+    for (const auto& set : setters) {
+        tuiSetFloat(nullptr, "mo_eai_scale", 3);
+        set();
+        EXPECT_EQ(tuiFloatValue("mo_eai_scale"), 3) << &set - setters;
+    }
+    tuiSetInteger(nullptr, "mo_wire_keepcam", 0);
+    tuiSetInteger(nullptr, "mo_iges_retrieve_mode", 1);
+    VoUniverse::setStoreOptions({});
+    EXPECT_EQ(tuiIntegerOption("mo_wire_keepcam"), 0);
+    tuiSetInteger(nullptr, "mo_iges_retrieve_mode", 1);
+    VoUniverse::retrieveOptions(retrieve);
+    EXPECT_EQ(retrieve.iges_retrieve_mode, 1) << "it shares the symbol";
+    VoUniverse::setRetrieveOptions({});
 }
 
 TEST_F(Files, UnitsAndTolerancesAreOptionsToo) {

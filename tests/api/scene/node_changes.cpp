@@ -14,6 +14,8 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "scene/symmetry/symmetry.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
@@ -178,6 +180,30 @@ TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {
     EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(0, nodes), kInvalidWrapper);
     nodes[0] = nullptr;
     EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kInvalidWrapper);
+}
+
+TEST_F(NodeChanges, ClustersThatMoveInPartKeepTheTransformsAroundThem) {
+    const Group road = make("road"), car = make("car");
+    const Node line = wrap(DAG_new_spline_node(scene_test::newSpline()), road.get());
+    Dag_node* const moved = VoFriend::getDagNode(line.get());
+    VoCluster cluster;
+    cluster.create();
+    line->addToCluster(&cluster, 0.5);
+    const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
+    car->addChildNode(handle.get());
+    handle->setTranslation(2, 0, 0);
+    VoDagNode* nodes[] = {car.get()};
+    const struct {
+        double share, groupAt;
+        VoStatusCode status;
+    } cases[] = {{0.5, 0, kSuccess}, {0.5, 10, kFailure}, {1, 10, kSuccess}};
+    for (const auto& [share, groupAt, status] : cases) {
+        line->setPercentEffect(&cluster, share);
+        car->setTranslation(groupAt, 0, 0);
+        const std::vector<Point> before = points(moved);
+        EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), status) << share << ' ' << groupAt;
+        expectNear(points(moved), before, 1e-9);
+    }
 }
 
 TEST_F(NodeChanges, ReflectionsBecomeObjects) {

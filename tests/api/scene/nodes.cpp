@@ -90,20 +90,25 @@ TEST_F(Nodes, FindWhatTheyShowAlsoOnceTheyWereInstanced) {
     VoDagNode::VoCopyOptions asInstance;
     asInstance.setInstanceCopy(true);
     const Node second(node.copyObject(&asInstance));
-    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoSurface>(node.surface()).get(), &surface));
+    VoLayer layer;
+    layer.create("half");
+    node.setLayer(&layer);
+    for (const bool isReflected : {false, true}) {
+        layer.setSymmetric(isReflected);
+        EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoSurface>(node.surface()).get(), &surface)) << isReflected;
+    }
 }
 
 TEST_F(Nodes, TellWhatBecameOfTheirNames) {
-    const Group car = make("car"), node = make("node#7");
+    const Group car = make("car"), seat = make("seat#2"), node = make("node#7");
     const struct {
         const char* request;
         VoStatusCode status;
         const char* stored;
     } cases[] = {
-        {"node#7", kSuccess, "node#7"},
-        {"wheel", kSuccess, "wheel"},
-        {"car", kNameMadeUnique, "car#2"},
-        {nullptr, kInvalidArgument, "car#2"},
+        {"node#7", kSuccess, "node#7"},        {"wheel", kSuccess, "wheel"},
+        {"seat#2", kNameMadeUnique, "seat#3"}, {"front seat#2", kFailure, "front_seat#2"},
+        {"car", kNameMadeUnique, "car#2"},     {nullptr, kInvalidArgument, "car#2"},
     };
     for (const auto& each : cases) {
         EXPECT_EQ(node->setName(each.request), each.status) << each.stored;

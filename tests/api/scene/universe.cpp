@@ -14,6 +14,7 @@
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "vorel/VoCategory.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
@@ -192,27 +193,36 @@ TEST_F(Stages, AreMergedWithTheirWrappers) {
     car.setName("car");
     VoLayer wheels, roads;
     wheels.create("wheels");
+    VoCategory cars, both, same;
+    cars.create("cars");
+    both.create("both");
+    int data[2];
+    VoObjectTable table;
+    table.insert(&wheels, &data[0]);
     VoUniverse::setStageWindowSource("first");
     const char* second = nullptr;
     VoUniverse::createNewStage("second", second);
     other.create();
     other.setName("car");
     roads.create("roads");
+    same.create("both");
+    EXPECT_EQ(table.find(&roads), kNotFound) << "both are the first layer of their stage";
+    table.insert(&roads, &data[1]);
     EXPECT_EQ(VoUniverse::mergeStage("second"), kFailure);
     EXPECT_EQ(VoUniverse::mergeStage(nullptr), kFailure);
 
     EXPECT_EQ(VoUniverse::mergeStage("first"), kSuccess);
     ASSERT_TRUE(VoIsValid(&car));
     EXPECT_STRNE(car.name(), other.name());
-    EXPECT_STREQ(wheels.name(), "wheels") << "both were the first layer of their stage";
+    EXPECT_STREQ(wheels.name(), "wheels");
     EXPECT_STREQ(roads.name(), "roads");
-    int data[2];
-    void* found = nullptr;
-    VoObjectTable table;
-    table.insert(&wheels, &data[0]);
-    table.insert(&roads, &data[1]);
-    EXPECT_EQ(table.find(&wheels, found), kSuccess);
-    EXPECT_EQ(found, &data[0]);
+    for (const VoLayer* layer : {&wheels, &roads}) {
+        void* found = nullptr;
+        EXPECT_EQ(table.find(layer, found), kSuccess);
+        EXPECT_EQ(found, &data[layer == &roads]);
+    }
+    EXPECT_STREQ(cars.name(), "cars");
+    EXPECT_TRUE(VoIsValid(&both) && VoAreEqual(&both, &same));
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoDagNode>(car.nextNode()).get(), &other));
     EXPECT_STREQ(VoUniverse::stageWindowSource(), "second");
     EXPECT_EQ(VoUniverse::setCurrentStage("first"), kFailure);

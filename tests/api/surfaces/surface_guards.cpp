@@ -28,8 +28,11 @@ VoFace* newFace() {
 TEST_F(Wrappers, OfFacesAnswerWhateverIsCalled) {
     VoUniverse::initialize();
     using F = VoFace;
-    check("VoFace", new F, newFace(), &F::copyWrapper, &F::create, &F::faceNode, &F::nextFace, &F::prevFace,
-          &F::nextFaceD, &F::prevFaceD, &F::area, &F::normal, &F::deleteObject);
+    using Vertices = const double(*)[4];
+    check("VoFace", new F, newFace(), &F::copyWrapper,
+          of<int, curveFormType, int, const double*, int, Vertices, const int*>(&F::create),
+          of<int, curveFormType, const double*, int, Vertices>(&F::create), &F::faceNode, &F::nextFace,
+          &F::prevFace, &F::nextFaceD, &F::prevFaceD, &F::area, &F::normal, &F::deleteObject);
     const auto newNode = [] {
         const std::unique_ptr<VoFace> face(newFace());
         auto* node = new VoFaceNode;

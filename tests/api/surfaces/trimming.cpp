@@ -262,6 +262,10 @@ TEST_F(Trimming, CurvesLieOnTheSurfaceAndBoundIt) {
     const auto hole = rectangle(0.25, 0.25, 0.75, 0.75, false), loose = rectangle(0.1, 0.1, 0.2, 0.2);
     std::unique_ptr<VoCurveOnSurface> added(static_cast<VoCurveOnSurface*>(hole->copyWrapper()));
     edit([&] { EXPECT_EQ(surface->addCurveOnSurface(loose.get()), kSuccess); });
+    undo();
+    EXPECT_FALSE(surface->isTargetSurface());
+    EXPECT_EQ(loose->numberOfSpans(), 4) << "it was there before";
+    redo();
     EXPECT_EQ(surface->addCurveOnSurface(loose.get()), kFailure) << "it lies there already";
     EXPECT_TRUE(surface->isTargetSurface());
     EXPECT_EQ(surface->removeCurveOnSurface(added.get()), kInvalidArgument) << "it doesn't lie there";
@@ -323,6 +327,11 @@ TEST_F(Trimming, CurvesAreProjectedAndFollow) {
     above.setScale(0.5, 0.5, 1);
     MSG_send_update();
     EXPECT_NEAR(lengthOf(*drawn()), std::sqrt(5) / 2, 1e-4);
+    const auto taken = drawn();
+    EXPECT_EQ(surface->removeCurveOnSurface(taken.get()), kSuccess);
+    above.setTranslation(0, 0.5, 0);
+    EXPECT_FALSE(drawn()) << "nobody draws it again";
+    EXPECT_EQ(taken->deleteObject(), kSuccess) << "nor takes it along";
     above.setTranslation(10, 0, 0);
     EXPECT_EQ(surface->project(&above, down), kFailure) << "it lies beside the surface";
 }

@@ -11,6 +11,7 @@
 #include "api/core/messages/handlers.h"
 #include "api/core/messages/notify.h"
 #include "api/core/records/deleted_records.h"
+#include "api/core/records/lent.h"
 #include "application/undo.h"
 #include "events/asks.h"
 #include "events/events.h"
@@ -80,13 +81,13 @@ struct UpdatePass : Delivery {
 template <class Wrapper>
 class Lent {
  public:
-    explicit Lent(Wrapper* wrapper) : m_wrapper(wrapper), m_owner(seen(wrapper)) {}
+    explicit Lent(Wrapper* wrapper) : m_wrapper(wrapper), m_owner(api::lend<VoObject>(seen(wrapper))) {}
     explicit operator bool() const { return m_wrapper; }
     Wrapper* get() const { return m_wrapper; }
 
  private:
     Wrapper* m_wrapper;
-    std::unique_ptr<VoObject> m_owner;
+    api::Lent<VoObject> m_owner;
 };
 
 template <auto construct>
@@ -225,10 +226,10 @@ struct StillThere {
     explicit StillThere(Rest...) {}
     template <class... Rest>
     explicit StillThere(IR_ShaderEntry* entry, Rest...)
-        : wrapper(VoFriend::construct<VoShader>(VoHashKey(entry))) {}
+        : wrapper(api::lend<VoObject>(VoFriend::construct<VoShader>(VoHashKey(entry)))) {}
     template <class... Rest>
     explicit StillThere(MO_Curve_on_Surface* curve, Rest...)
-        : wrapper(static_cast<VoObject*>(seen(VoFriend::constructCurveOnSurface(curve)))) {}
+        : wrapper(api::lend<VoObject>(seen(VoFriend::constructCurveOnSurface(curve)))) {}
     explicit operator bool() const { return !wrapper || VoIsValid(wrapper.get()); }
     std::shared_ptr<VoObject> wrapper;
 };

@@ -14,8 +14,10 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "references/placements.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/hanging/metadata.h"
 #include "scene/node.h"
+#include "scene/shapes/surface_curves.h"
 #include "vorel/VoSetMember.h"
 
 namespace {
@@ -53,26 +55,40 @@ void invalidateTrims(zq_face* faces) {
     });
 }
 
+/// What a curve or surface was built as
+void invalidateAttributes(const Attributes* first) {
+    for (; first; first = first->next) invalidate(VoHashKey(first));
+}
+
 int geometryDeleted(Spline_surface* geometry) {
     invalidateTrims(DAG_ss_get_first_trim_region(geometry));
     for (const MO_Curve_on_Surface* curve = geometry->curvesOnSurface; curve; curve = curve->next)
         invalidate(VoHashKey(curve));
     if (const zq_ob* object = geometry->geometry) {
-        if (object->kind == ZqKind::Spline) invalidateCurvePoints(DAG_ss_get_zq_spline(geometry));
-        if (object->kind == ZqKind::Surface) invalidateSurfacePoints(DAG_ss_get_zq_surface(geometry));
+        if (object->kind == ZqKind::Spline) {
+            zq_spline* const spline = DAG_ss_get_zq_spline(geometry);
+            invalidateCurvePoints(spline);
+            invalidateAttributes(MO_spline_first_attribute(spline));
+        }
+        if (object->kind == ZqKind::Surface) {
+            zq_surface* const surface = DAG_ss_get_zq_surface(geometry);
+            invalidateSurfacePoints(surface);
+            invalidateAttributes(MO_surface_first_attribute(surface));
+        }
         if (object->kind == ZqKind::Shell) invalidateTrims(DAG_ss_get_zq_shell(geometry)->first);
     }
     return invalidate(VoHashKey(geometry));
 }
 
-/// Whoever holds the surface of a node holds the one that takes its place.
-int surfaceExchanged(Spline_surface* surface, Spline_surface* successor) {
+/// Whoever holds a record holds the one that takes its place.
+template <class Record>
+int recordExchanged(Record* record, Record* successor) {
     struct Holders final : VoDictionaryIterator {
-        explicit Holders(Spline_surface* s) : key(s) {}
+        explicit Holders(Record* s) : key(s) {}
         int func(VoHashable* wrapper) override { return VoFriend::setHashKey(wrapper, key), 0; }
         VoHashKey key;
     } holders(successor);
-    VoFriend::applyToAll(VoHashKey(surface), holders);
+    VoFriend::applyToAll(VoHashKey(record), holders);
     return 0;
 }
 
@@ -113,8 +129,8 @@ int layerDeleted(int layer) {
 int jointDeleted(Dag_node* node) {
     struct : VoDictionaryIterator {
         int func(VoHashable* wrapper) override {
-            const bool isJoint = static_cast<VoObject*>(wrapper)->type() == kJointType;
-            if (isJoint) VoFriend::setHashKey(wrapper, VoHashKey());
+            const auto* object = dynamic_cast<const VoObject*>(wrapper);
+            if (object && object->type() == kJointType) VoFriend::setHashKey(wrapper, VoHashKey());
             return 0;
         }
     } joints;
@@ -138,7 +154,7 @@ int setMemberDeleted(Set* set, int itemKind, void* item, Dag_node* node) {
 }
 
 void curveOnSurfaceDeleted(int, MO_Curve_on_Surface* curve) {
-    invalidate(VoHashKey(curve));
+    if (!MO_cos_was_given_back(curve)) invalidate(VoHashKey(curve));
 }
 void meshDeleted(int, MO_Mesh* mesh) {
     invalidate(VoHashKey(mesh));
@@ -196,9 +212,9 @@ constinit bool areInstalled = false;
 
 }  // namespace
 
-bool api::isWrapped(const Spline_surface* record) {
+bool api::isWrapped(const void* record) {
     struct : VoDictionaryIterator {
-        int func(VoHashable*) override { return 1; }
+        int func(VoHashable* filed) override { return dynamic_cast<VoObject*>(filed) != nullptr; }
     } first;
     return VoFriend::applyToAll(VoHashKey(record), first) == 1;
 }
@@ -215,7 +231,8 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
-    api_set_exchanged_surface_deleted_hook(surfaceExchanged);
+    api_set_exchanged_surface_deleted_hook(recordExchanged<Spline_surface>);
+    api_set_exchanged_category_deleted_hook(recordExchanged<MO_Category>);
     api_set_trim_deleted_hook(trimDeleted);
     for (const Listener& listener : kListeners) listener.listen(true);
     MSG_connect_metadata_pre_delete(metadataDeleted);

@@ -1,8 +1,11 @@
 #include "api/core/records/dictionary.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "api/core/friend.h"
 #include "api/core/guards.h"
@@ -64,8 +67,20 @@ void VoDictionary::removeInvalid(VoHashable* wrapper) {
 int VoDictionary::applyToInvalid(VoDictionaryIterator& iterator) {
     return walk(invalidWrappers(), [&](VoHashable* wrapper) { return iterator.func(wrapper); });
 }
+
+static std::vector<VoHashable*> lentWrappers;  // the latest mostly come back first
+
 void VoDictionary::collect() {
+    std::vector<VoHashable*> staying = lentWrappers;
+    std::erase_if(staying, [](const VoHashable* wrapper) { return wrapper->m_dictionary; });
+    for (VoHashable* wrapper : staying) removeInvalid(wrapper);
     while (VoHashable* wrapper = firstOf(invalidWrappers())) delete wrapper;
+    for (VoHashable* wrapper : staying) insertInvalid(wrapper);
+}
+void VoDictionary::setLent(VoHashable* wrapper, bool on) {
+    if (on) return lentWrappers.push_back(wrapper);
+    const auto last = std::find(lentWrappers.rbegin(), lentWrappers.rend(), wrapper);
+    if (last != lentWrappers.rend()) lentWrappers.erase(std::next(last).base());
 }
 
 // ---- The table

@@ -45,8 +45,10 @@ class VoDictionary {
     static void insertInvalid(VoHashable* wrapper);
     static void removeInvalid(VoHashable* wrapper);
     static int applyToInvalid(VoDictionaryIterator& iterator);
-    /// Deletes them. All must have been made with `new`, and nobody may use one afterwards.
+    /// Deletes them, but for those that are lent. All must have been made with `new`, and nobody may use one afterwards.
     static void collect();
+    /// From now on, or no longer: whoever has lent one deletes it himself. See lent.h.
+    static void setLent(VoHashable* wrapper, bool on);
 
     int size() const { return m_size; }
     int count() const { return m_count; }

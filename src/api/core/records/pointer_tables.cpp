@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
+#include "api/core/records/dictionary.h"
 #include "api/core/records/hashing.h"
 #include "vorel/VoObjectTable.h"
 #include "vorel/VoPtrTable.h"
@@ -151,9 +152,43 @@ VoStatusCode VoPtrTable::walkTable(VoPtrTableIterator* iterator) const {
 
 // ---- By object
 
+/// A value, filed as wrappers are: it ends with its object, and follows it where that goes.
+class VoObjectTable::Entry final : public VoHashable {
+ public:
+    Entry(VoObjectTable& t, const VoHashKey& key, void* v) : value(v), table(t) {
+        setData(key);
+        table.m_entries.insert(this);
+    }
+    ~Entry() override { table.m_entries.erase(this); }
+
+    /// The newest one of an object; null where there is none.
+    static Entry* find(const VoObjectTable& table, const VoObject* object) {
+        struct Search final : VoDictionaryIterator {
+            explicit Search(const VoObjectTable& t) : table(t) {}
+            int func(VoHashable* filed) override {
+                if (auto* entry = dynamic_cast<Entry*>(filed); entry && &entry->table == &table)
+                    newest = entry;
+                return 0;
+            }
+            const VoObjectTable& table;
+            Entry* newest = nullptr;
+        } search(table);
+        VoFriend::applyToAll(VoFriend::getHashKey(object), search);
+        return search.newest;
+    }
+
+    void* const value;
+    VoObjectTable& table;
+};
+
+VoObjectTable::VoObjectTable() = default;
+VoObjectTable::~VoObjectTable() {
+    while (!m_entries.empty()) delete *m_entries.begin();
+}
+
 VoStatusCode VoObjectTable::insert(const VoObject* object, void* value) {
     if (!VoIsValid(object)) return kInvalidWrapper;
-    m_values[VoFriend::getHashKey(object)].push_back(value);
+    new Entry(*this, VoFriend::getHashKey(object), value);
     return kSuccess;
 }
 VoStatusCode VoObjectTable::find(const VoObject* object) const {
@@ -162,16 +197,15 @@ VoStatusCode VoObjectTable::find(const VoObject* object) const {
 }
 VoStatusCode VoObjectTable::find(const VoObject* object, void*& value) const {
     if (!VoIsValid(object)) return kInvalidWrapper;
-    const auto found = m_values.find(VoFriend::getHashKey(object));
-    if (found == m_values.end()) return kNotFound;
-    value = found->second.back();
+    const Entry* entry = Entry::find(*this, object);
+    if (!entry) return kNotFound;
+    value = entry->value;
     return kSuccess;
 }
 VoStatusCode VoObjectTable::remove(const VoObject* object) {
     if (!VoIsValid(object)) return kInvalidWrapper;
-    const auto found = m_values.find(VoFriend::getHashKey(object));
-    if (found == m_values.end()) return kNotFound;
-    found->second.pop_back();
-    if (found->second.empty()) m_values.erase(found);
+    const Entry* entry = Entry::find(*this, object);
+    if (!entry) return kNotFound;
+    delete entry;
     return kSuccess;
 }

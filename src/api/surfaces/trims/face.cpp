@@ -37,6 +37,10 @@ VoStatusCode VoFace::create(int degree, curveFormType form, int numKnots, const 
     if (form == kOpen) return kInvalidArgument;
     return VoCurve::create(degree, form, numKnots, knots, numCVs, CVs, multiplicities);
 }
+VoStatusCode VoFace::create(int degree, curveFormType form, const double knots[], int numCVs,
+                            const double CVs[][4]) {
+    return form == kOpen ? kInvalidArgument : VoCurve::create(degree, form, knots, numCVs, CVs);
+}
 
 // ---- The others
 
