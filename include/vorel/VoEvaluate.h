@@ -41,7 +41,8 @@ class VOREL_API VoEvaluate : public VoObject {
     /// a gap of more than half of that, edges up to twice the gap apart belong together: more can be found then. Likewise ends of curves.
     int wantG0Check(bool on, double gap);
     /// Kinks of more than 30 degrees count as edges that are meant, and pass. The option "mcheck_fTopCG1Tol" sets another limit, in
-    /// degrees, when it is set before. Creases inside a surface aren't joints: VoDagNodeExt::checkContinuityBreaksAndDetach finds them.
+    /// degrees, when it is set before. Joints that gape by more than 0.1 mm pass, too, here and below: the G0 check alone tells them.
+    /// Creases inside a surface aren't joints: VoDagNodeExt::checkContinuityBreaksAndDetach finds them.
     int wantG1Check(bool on, double degrees);
     /// How much curvatures may differ, as VoContinuity_G2DeviationSetMethod says: at first over the mean of both, so that 0.1 is a tenth,
     /// and a flat sheet beside a bent one is always 2 apart. Joints with a kink are faults here unless the G1 check tells them.

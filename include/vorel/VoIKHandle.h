@@ -73,6 +73,7 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     // ---- Chains that are solved together
 
     VoIKHandleGoalType goalType() const;
+    /// One goal always stays: from kGoalPosition, kGoalOrientation leads to both, and a second call to the orientation alone.
     VoStatusCode setGoalType(VoIKHandleGoalType goal);
     double weight() const;  ///< -1 for other handles
     /// kFailure for other handles.
@@ -82,6 +83,7 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     // other handles, and for one that is gone.
 
     VoIKHandleRotationOrder rotationOrder() const;
+    /// The node gets other angles, which tell the same plane.
     VoStatusCode setRotationOrder(VoIKHandleRotationOrder order);
     /// Degrees. The angles that stand for the plane in which the chain rests.
     VoStatusCode restRotation(double rotation[3]) const;

@@ -68,7 +68,7 @@ class VOREL_API VoPerspectiveCamera : public VoCamera,
     /// At least 1. kInvalidArgument for 0 and less.
     VoStatusCode setFocalLength(double millimetres);
 
-    // In inches
+    // In inches. Angle and focal length stay as they are, and go together again once either gets another value.
     VoStatusCode filmBack(double& width, double& height) const;
     VoStatusCode setFilmBack(double width, double height);
     VoStatusCode filmOffset(double& x, double& y) const;

@@ -16,7 +16,7 @@ class VOREL_API VoSet : public VoObject {
 
     VoObjectType type() const override;
     const char* name() const override;
-    /// The set gets a number behind its name when that is taken: read it back. kInvalidArgument for null. 127 characters
+    /// The set gets a number behind its name when that is taken: read it back. kInvalidArgument for null. 120 characters
     /// count.
     VoStatusCode setName(const char* name) override;
     /// Deletes the set. Its members stay in the scene.

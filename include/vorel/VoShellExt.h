@@ -46,7 +46,8 @@ class VOREL_API VoShellExt {
     /// Takes out rows of patches that are narrower than the tolerance.
     static VoStatusCode removeMicroPatches(VoShell* shell, double tolerance);
 
-    // Cutting faces. The parts stay joined to each other and to their neighbours.
+    // Cutting faces. The parts stay joined to each other and to their neighbours. No surface of the shell is periodic any more after the
+    // first two.
 
     /// In the middle of each direction in which their surface closes. The second argument has no effect.
     static VoStatusCode splitShell(VoShell* shell, bool reserved = false);

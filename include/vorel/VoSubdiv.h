@@ -40,7 +40,7 @@ class VOREL_API VoSubdiv : public VoObject {
     /// A new body on a new node at the top level, with three numbers for each vertex. Faces that share an edge run along it in opposite
     /// directions, and all hang together. Vertices inside that only two faces have in common are left out. Null, with nothing made, for
     /// faces that make no such surface, places that are no numbers, and creases of faces that there aren't; creases with a sharpness of 0
-    /// or a side that the face doesn't have are passed over.
+    /// or a side that the face doesn't have are passed over. Where both sides of an edge are listed, the sharper one counts.
     static VoSubdiv* create(int numberOfVertices, const double* vertices, int numberOfFaces,
                             VoFaceInfo* faces, int numberOfCreasedEdges = 0,
                             VoCreasedInfo* creasedEdges = nullptr);
@@ -63,7 +63,8 @@ class VOREL_API VoSubdiv : public VoObject {
     /// Around the cage, in the body's own space.
     VoStatusCode boundingBox(double* min, double* max) const;
 
-    /// Moves the cage in the body's own space. The node's own transform becomes the identity, so that a body that had one leaves its place.
+    /// Moves the cage in the body's own space. Points are columns, as for VoDagNodeExt::setTransformation: the last column moves them, and
+    /// the last row isn't read. The node's own transform becomes the identity, so that a body that had one leaves its place.
     VoStatusCode transform(double matrix[4][4]) const;
 
     // ---- What all its surfaces wear. kInvalidWrapper for null or when the body is gone, kInvalidArgument for a shader that is.

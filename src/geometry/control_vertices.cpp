@@ -13,6 +13,8 @@
 #include "nurbs/curves/forms.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/vertices.h"
 
 namespace {
 
@@ -32,7 +34,8 @@ void writeCurve(const zq_cnode* node, const Position& position) {
     zq_spline* spline = node->spline;
     const int index = zq_cv_index(node);
     if (index < 0) return;
-    nurbs::forSamePoints(*spline, index, [&](int i) { write(spline->cv(i), spline->stride(), position); });
+    for (const int i : DAG_same_curve_cvs(*spline, MO_get_item_dag_node(ITEM_CURVE_CV, node), index))
+        write(spline->cv(i), spline->stride(), position);
     zq_boxdel(spline);
 }
 

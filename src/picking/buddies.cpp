@@ -4,6 +4,7 @@
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
+#include "scene/shapes/spline_edits.h"
 
 namespace {
 
@@ -11,11 +12,8 @@ using Change = bool (*)(int32_t kind, void* object, Dag_node* parent);
 
 bool changeCurveVertex(Change change, zq_cnode* vertex, Dag_node* parent) {
     zq_spline* spline = vertex->spline;
-    const int count = spline->cvCount();
-    int apart = nurbs::ownPoints(*spline);
-    if (apart == count && DAG_get_type(parent) == DAG_FACE) --apart;  // boundaries end where they begin
     bool done = false;
-    for (int i = zq_cv_index(vertex) % apart; i < count; i += apart)
+    for (const int i : DAG_same_curve_cvs(*spline, parent, zq_cv_index(vertex)))
         done = change(ITEM_CURVE_CV, zq_cv_node(spline, i), parent);
     return done;
 }

@@ -24,7 +24,9 @@ void announceChange(AR_LightLook* look) {
 }
 
 void Ir_copy_light_look(const AR_LightInfo* from, AR_LightInfo* to) {
-    if (from->look) qx::copyFields(*from->look, *Ir_light_look(to));
+    if (!from->look) return;
+    qx::copyFields(*from->look, *Ir_light_look(to));
+    for (const AR_ObjectLink& link : from->look->objects) IR_link_object_light(link.object, to);
 }
 
 void Ir_free_light_look(AR_LightInfo* light) {
@@ -51,7 +53,7 @@ void scaleEnds(AR_LightLook& look, float scale) {
 /// The group of a new light with its nodes, at that place of the user's world.
 Dag_node* newLightGroup(AR_LightInfo* light, const std::string& type, const qxLinear::Point& at) {
     const double scale = Ir_default_scale_factor();
-    Dag_node* group = DAG_new_node("Lightgroup");
+    Dag_node* group = DAG_new_node(DAG_lightGroupName);
     Dag_node* node = DAG_new_light_node(light, (type + "Light").c_str());
     const double view[3] = {-2 * scale, 0, -2 * scale}, up[3] = {0, 0, 10 * scale};
     DAG_insert_below(group, node);

@@ -371,19 +371,18 @@ void deleteTexture(const IR_ShaderEntry* entry) {
         }
 }
 
-/// With the group that they stand in, if nothing else does.
+/// With the group that they stand in, if nothing else does. Users may have taken the light into one of theirs.
 void deleteLightNodes(const AR_LightInfo* light) {
     const DAG_LightNodes nodes = DAG_get_light_handles(light->node);
     Dag_node* group = DAG_get_parent(light->node);
     const auto isOfLight = [&](const Dag_node* node) {
         return node == light->node || node == nodes.view || node == nodes.up;
     };
-    bool isAlone = group != nullptr;
+    const bool areTogether = DAG_get_parent(nodes.view) == group && DAG_get_parent(nodes.up) == group;
+    bool isAlone = group && (areTogether || DAG_is_light_group(group));
     for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
         isAlone = isAlone && isOfLight(child);
-    if (isAlone) return DAG_delete_node(group);
-    const qxHearthBase::RecordsStay stay;  // a handler may delete the others with the first
-    for (Dag_node* node : {nodes.view, nodes.up, light->node}) DAG_delete_node(node);
+    DAG_delete_node(isAlone ? group : light->node);  // the others go with it
 }
 
 }  // namespace

@@ -150,6 +150,52 @@ TEST_F(Constraints, TurnNodesLikeOthersOrTowardsThem) {
     EXPECT_FALSE(CN_set_aim_axis(aim, 3));
 }
 
+/// What a group doesn't let a node have comes off the third axis.
+TEST_F(Constraints, AimWithTheirAxisInMirroredAndUnevenGroups) {
+    for (const Vector& scale : {Vector(-1, 1, 1), {1, 1, -1}, {2, 1, 1}, {-1, 3, 1}})
+        for (const bool hasOtherAxes : {false, true})
+            for (const auto& [aimAxis, up] : {std::pair(0, 1), {0, 2}, {1, 0}, {1, 2}, {2, 0}, {2, 1}}) {
+                Dag_node* place = make("place");
+                DagTransform transform;
+                std::copy_n(scale.data(), 3, transform.scale);
+                DAG_transform_set(place, transform);
+                Dag_node* lamp = make("lamp", place);
+                if (hasOtherAxes) mo_lcl_axes_get_or_create(lamp)->rotation[1] = 90;
+                MO_constraint_s* aim = CN_make_constraint(CN_Kind::Aim, lamp, b);
+                CN_set_aim_axis(aim, aimAxis);
+                CN_set_up_axis(aim, up);
+                move(b, {10, 10, 0});
+                MSG_send_update();
+                qxLinear::AffineMatrix its = MO_global_affine(lamp, true);
+                if (hasOtherAxes)
+                    its.preMult(DAG_rotation_to_matrix(Vector(mo_lcl_axes_get(lamp)->rotation)));
+                SCOPED_TRACE(
+                    testing::PrintToString(std::tuple(scale[0], scale[2], hasOtherAxes, aimAxis, up)));
+                expectNear(qxLinear::Normal(its.axis(aimAxis)), qxLinear::Normal(Vector(1, 1, 0)));
+                EXPECT_GT(qxLinear::Normal(its.axis(up)).z(), 0.9);
+            }
+}
+
+TEST_F(Constraints, TellWhichWayAPlaceOnAShapeTurnsThem) {
+    Dag_node* const curve = DAG_new_spline_node(scene_test::newSpline(), "curve");
+    Dag_node* const sheet = DAG_new_surface_node(scene_test::newSurface(2), "sheet");
+    for (Dag_node* shape : {curve, sheet}) DAG_insert_below(group, shape);
+    for (const double scale : {1., -1.}) {
+        DagTransform transform = DAG_transform_get(group);
+        transform.scale[0] = scale;
+        DAG_transform_set(group, transform);
+        for (Dag_node* shape : {curve, sheet}) {
+            MO_constraint_s* turned =
+                CN_make_constraint(CN_Kind::Orientation, b, shape, shape == curve ? 1 : 2);
+            MSG_send_update();
+            expectNear(axis(b, 0), Vector(turned->x));
+            EXPECT_GT(dot(axis(b, 1), Vector(turned->y)), 0);
+            expectNear(axis(b, 2), Vector(turned->z));
+            CN_constraint_delete(turned);
+        }
+    }
+}
+
 TEST_F(Constraints, FollowInTheOrderOfWhoDependsOnWhom) {
     // The newest depends on nobody, and each other one on the next.
     std::vector<Dag_node*> chain;

@@ -52,11 +52,15 @@ TEST_F(Lights, StandInAGroupWithTheirHandles) {
 TEST_F(Lights, LeaveTheListWithTheirNodesAndComeBack) {
     AR_LightInfo* light = make_light(AR_LightType::Point, 0, 0, 0);
     light->look->radius = 7;
+    const std::unique_ptr<AR_ObjectInfo> lit(IR_newRenderInfo(nullptr));
+    IR_link_object_light(lit.get(), light);
     Dag_node* group = DAG_get_parent(light->node);
     Dag_node* copy = DAG_copy_node(group);
     DAG_insert_beside(group, copy);
     ASSERT_EQ(count(), 2);
-    EXPECT_EQ(DAG_get_light(DAG_get_first_child(copy))->look->radius, 7);
+    const AR_LightInfo* const copied = DAG_get_light(DAG_get_first_child(copy));
+    EXPECT_EQ(copied->look->radius, 7);
+    EXPECT_TRUE(IR_find_light_link(lit.get(), copied)) << "it shines on the same objects";
 
     edit([&] { DAG_delete_node(group); });
     EXPECT_EQ(count(), 1);

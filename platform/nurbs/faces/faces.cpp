@@ -175,6 +175,11 @@ zq_curve* zq_edge_of_te(const zq_tedge* edge) {
     return edge->edge || !edge->twin ? edge->edge : edge->twin->edge;
 }
 
+bool zq_te_runs_back(const zq_tedge* edge) {
+    if (!edge) return false;
+    return edge->edge || !edge->twin || !edge->twin->edge ? edge->reversed : !edge->twin->reversed;
+}
+
 zq_curve* zq_pedge_of_te(const zq_tedge* edge) {
     return edge ? edge->pedge : nullptr;
 }

@@ -38,6 +38,7 @@ struct ZqDeleteFaces {
 using ZqOwnedFaces = std::unique_ptr<zq_face, ZqDeleteFaces>;
 
 zq_curve* zq_edge_of_te(const zq_tedge* edge);  ///< the space curve, also where only the twin carries it
+bool zq_te_runs_back(const zq_tedge* edge);     ///< against that curve
 zq_curve* zq_pedge_of_te(const zq_tedge* edge);
 
 /// 1 when the parameters lie in the face or on its boundary, within `ZQ_tol_knot`; 0 when not. Reads the trim curves

@@ -197,5 +197,8 @@ zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundari
         zq_empty_ring(parts, [&](zq_face* part) { zq_join_ring(sound, part); });
     });
     ZQI_updateNull3dBoundaries(sound);
+    zq_for_ring(sound, [](const zq_face* face) {
+        zq_for_ring(face->outer, [](zq_boundary* boundary) { zq_set_bnd_mono(boundary); });
+    });
     return sound;
 }

@@ -20,6 +20,7 @@
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/vertices.h"
 
 using qxLinear::AffineMatrix;
@@ -33,15 +34,15 @@ bool isApplied = true;
 
 // ---- Vertices and their arrays
 
-Cl_Grid::Cl_Grid(zq_ob* shape) : geometry(shape) {
-    if (shape && shape->kind == ZqKind::Spline) {
-        auto& spline = *static_cast<zq_spline*>(shape);
+Cl_Grid::Cl_Grid(const Spline_surface& record) : geometry(record.geometry) {
+    if (geometry && geometry->kind == ZqKind::Spline) {
+        auto& spline = *static_cast<zq_spline*>(geometry);
         kind = ITEM_CURVE_CV, cvs = spline.cvs.data(), stride = spline.stride();
         columns = spline.cvCount(), rows = ownRows = 1;
-        ownColumns = nurbs::ownPoints(spline);
+        ownColumns = DAG_count_curve_cvs(&record);
         firstColumn = spline.degree - 1;
-    } else if (shape && shape->kind == ZqKind::Surface) {
-        auto& surface = *static_cast<zq_surface*>(shape);
+    } else if (geometry && geometry->kind == ZqKind::Surface) {
+        auto& surface = *static_cast<zq_surface*>(geometry);
         kind = ITEM_SURFACE_CV, cvs = surface.cvs.data(), stride = surface.stride();
         columns = surface.u.cvCount(), rows = surface.v.cvCount();
         ownColumns = nurbs::ownPoints(surface.u);
@@ -68,7 +69,7 @@ std::span<const void* const> Cl_Grid::nodes() const {
 std::vector<Cl_Grid> CL_grids_of(const Dag_node* node) {
     std::vector<Cl_Grid> grids;
     for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
-        if (const Cl_Grid grid(ss->geometry); grid.kind && grid.stride == 4) grids.push_back(grid);
+        if (const Cl_Grid grid(*ss); grid.kind && grid.stride == 4) grids.push_back(grid);
     return grids;
 }
 

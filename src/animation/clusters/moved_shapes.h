@@ -166,9 +166,9 @@ constexpr Cl_Place CL_moved(const Cl_Place& p, const qxLinear::AffineMatrix& m) 
             p[0] * m[0][2] + p[1] * m[1][2] + p[2] * m[2][2] + p[3] * m[3][2], p[3]};
 }
 
-/// Control points that lie in one array. A periodic direction repeats its first ones at its end.
+/// Control points that lie in one array. A periodic direction repeats its first ones at its end, and the boundary of a face its first.
 struct Cl_Grid {
-    explicit Cl_Grid(zq_ob* geometry);
+    explicit Cl_Grid(const Spline_surface& record);
 
     zq_ob* geometry = nullptr;
     int kind = ITEM_NONE;  ///< none: not a curve or surface

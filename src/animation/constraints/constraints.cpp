@@ -117,8 +117,9 @@ class Follower final : public Dependent {
         const auto place = CN_point_goal(m_wishes.get());
         bool isMoved = place && DU_set_world_position(m_node, *place);
         lookFromHere();
-        if (const auto frame = CN_orientation_goal(m_wishes.get()))
-            isMoved |= mo_lcl_axes_align(m_node, *frame);
+        const CN_Wishes wishes = m_wishes.get();
+        if (const auto frame = CN_orientation_goal(wishes))
+            isMoved |= mo_lcl_axes_align(m_node, *frame, wishes.aimAxes);
         if (isMoved && AN_get_joint(m_node)) {
             const DagTransform wanted = DAG_transform_get(m_node);
             AN_set_rotation_fields(m_node, wanted.rotation);

@@ -80,7 +80,9 @@ void CN_constraint_apply(MO_constraint_s& constraint) {
     std::copy_n(frame->translation().data(), 3, constraint.place);
     double(*const axes[])[3] = {&constraint.x, &constraint.y, &constraint.z};
     for (int i = 0; i < 3; ++i) {
-        Vector axis = frame->axis(i);
+        // The frames of curves, and of shapes that are mirrored, are left-handed. No node stands so.
+        const bool follows = i == 2 && constraint.parameters != 0;
+        Vector axis = follows ? cross(frame->axis(0), frame->axis(1)) : frame->axis(i);
         if (axis.normalize()) std::copy_n(axis.data(), 3, *axes[i]);
     }
 }
@@ -109,6 +111,8 @@ CN_Wishes& CN_Wishes::operator+=(const CN_Wishes& other) {
     place += other.place;
     placeWeight += other.placeWeight;
     for (int i = 0; i < 3; ++i) axes[i] += other.axes[i];
+    if (other.axesWeight > 0)
+        aimAxes = axesWeight > 0 && aimAxes != other.aimAxes ? std::nullopt : other.aimAxes;
     axesWeight += other.axesWeight;
     aims += other.aims;
     return *this;
@@ -129,6 +133,7 @@ CN_Wishes wishOf(const MO_constraint_s& constraint) {
     wish.aims = isAim;
     const auto frame = isAim ? CN_aim_frame(constraint) : std::nullopt;
     if (isAim && !frame) return wish;
+    if (isAim) wish.aimAxes = MO_AimAxes{constraint.aimAxis, constraint.upAxis};
     const double* const own[] = {constraint.x, constraint.y, constraint.z};
     for (int i = 0; i < 3; ++i) wish.axes[i] = (frame ? frame->axis(i) : Vector(own[i])) * weight;
     wish.axesWeight = weight;

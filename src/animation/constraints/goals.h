@@ -6,6 +6,7 @@
 
 #include "animation/constraints/constraints.h"
 #include "base/linear/matrix.h"
+#include "scene/places/local_axes.h"
 
 /// Looks at the destination anew. Where there is none, or no such place on it, the goal stays.
 void CN_constraint_apply(MO_constraint_s& constraint);
@@ -18,7 +19,8 @@ void CN_follow_shape(MO_constraint_s& constraint);
 struct CN_Wishes {
     qxLinear::Vector place, axes[3];
     double placeWeight = 0, axesWeight = 0;
-    size_t aims = 0;  ///< how many depend on where the node is
+    size_t aims = 0;                    ///< how many depend on where the node is
+    std::optional<MO_AimAxes> aimAxes;  ///< where nobody wants others
     CN_Wishes& operator+=(const CN_Wishes& other);
 };
 

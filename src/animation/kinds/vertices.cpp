@@ -40,8 +40,8 @@ struct Curve {
     }
     static double* numbers(Shape& curve, Place place) { return curve.cv(place.i); }
     template <class Visit>
-    static void forEachRepeated(Shape& curve, Place place, Visit visit) {
-        nurbs::forSamePoints(curve, place.i, [&](int i) { visit(curve.cv(i)); });
+    static void forEachRepeated(Shape& curve, const Dag_node* node, Place place, Visit visit) {
+        for (const int i : DAG_same_curve_cvs(curve, node, place.i)) visit(curve.cv(i));
     }
     template <class Edit>
     static void edit(Spline_surface* ss, Edit edit) {
@@ -65,7 +65,7 @@ struct Surface {
     }
     static double* numbers(Shape& surface, Place place) { return surface.cv(place.i, place.j); }
     template <class Visit>
-    static void forEachRepeated(Shape& surface, Place place, Visit visit) {
+    static void forEachRepeated(Shape& surface, const Dag_node*, Place place, Visit visit) {
         nurbs::forSamePoints(surface.v, place.j, [&](int j) {
             nurbs::forSamePoints(surface.u, place.i, [&](int i) { visit(surface.cv(i, j)); });
         });
@@ -129,8 +129,9 @@ void write(const AI_Item& item, std::span<AI_Value> values) {
     if (!moved.empty())
         Kind::edit(ss, [&](typename Kind::Shape& changed) {
             for (const auto& [place, value] : moved)
-                Kind::forEachRepeated(
-                    changed, place, [&](double* numbers) { setField(numbers, value->field, value->value); });
+                Kind::forEachRepeated(changed, node, place, [&](double* numbers) {
+                    setField(numbers, value->field, value->value);
+                });
             return true;
         });
     MSG_send_dag_modified_geometry(node);

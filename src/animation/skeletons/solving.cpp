@@ -476,15 +476,19 @@ void IK_handle_set_rotation_order(IK_handle* handle, int order) {
     if (order < 0 || order > 2) order = 0;
     if (order == handle->rotateOrder) return;
     const qxHearthBase::RecordsStay stay;  // who hears of the first change may delete the handle
-    const qxLinear::Normal vector(IK_plane_vector({rotationOf(handle->node), handle->rotateOrder}));
-    Vector rest = IK_angles_from_direction(vector, order);
+    const Vector before = rotationOf(handle->node);
+    const qxLinear::Normal vector(IK_plane_vector({before, handle->rotateOrder}));
+    Vector rest = IK_angles_from_direction(vector, order), now = rest;
     rest[order] = handle->restRotation[handle->rotateOrder];
+    now[order] = before[handle->rotateOrder];
     double degrees[3];
     std::copy_n(rest.data(), 3, degrees);
     change(handle, &IK_handle::restRotation, degrees);
     change(handle, &IK_handle::rotateOrder, order);
-    if (DAG_is_deleted(handle->node)) return;
-    if (freeOf(*handle).rotation && fitTwist(*handle)) MSG_send_dag_modified(handle->node);
+    if (DAG_is_deleted(handle->node) || !freeOf(*handle).rotation) return;
+    setRotation(handle->node, now);  // the same plane, told by the new order
+    fitTwist(*handle);
+    if (rotationOf(handle->node) != before) MSG_send_dag_modified(handle->node);
 }
 
 void IK_handle_set_disabled(IK_handle* handle, bool isDisabled) {

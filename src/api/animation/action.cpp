@@ -32,7 +32,7 @@ VoStatusCode setType(Aa_Action* action, Aa_OutOfRange Aa_Action::*side, VoAction
 }
 
 Aa_Action* copyOf(const Aa_Action* action) {
-    Aa_Action* copy = action ? action->copy(true) : nullptr;
+    Aa_Action* copy = action ? action->copy(false) : nullptr;
     if (copy) Aa_action_insert(copy);
     return copy;
 }

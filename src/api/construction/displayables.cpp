@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
+#include "display/entities/telling.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
+#include "universe/universe.h"
 #include "vorel/VoLayer.h"
 
 VoStatusCode api::deleteDisplayable(VoHashable* wrapper) {
@@ -57,4 +60,16 @@ VoStatusCode api::isDisplayableTemplated(const VoHashable* wrapper, bool& templa
         return DAG_get_templated(node) || LY_node_layer_unpickable(node);
     });
     return kSuccess;
+}
+
+void api::deleteMarksOfJoints() {
+    const DisplayableList* list = VO_getDisplayableList();
+    if (!list) return;
+    std::vector<VO_Displayable*> marks;
+    for (const auto& each : list->all)
+        if (each->kind() == DISP_CONTINUITY_CHECK || each->kind() == DISP_CURVE_CONTINUITY)
+            marks.push_back(each.get());
+    const DisplayablesInUse inUse;
+    for (VO_Displayable* each : marks) DISP_delete(each);
+    performUpdateIfPending();
 }

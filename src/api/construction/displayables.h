@@ -12,4 +12,7 @@ VoLayer* layerOfDisplayable(const VoHashable* wrapper);
 VoStatusCode setLayerOfDisplayable(VoHashable* wrapper, const VoLayer* layer);
 VoStatusCode isDisplayableTemplated(const VoHashable* wrapper, bool& templated);
 
+/// What a check of the model was told to leave at joints, and has no wrappers.
+void deleteMarksOfJoints();
+
 }  // namespace api

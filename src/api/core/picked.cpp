@@ -1,4 +1,5 @@
 // Wrappers of picked items. An item is told by a number: for what hangs on a node it is the node's type.
+#include "animation/clusters/clusters.h"
 #include "api/core/classes.h"
 #include "api/core/friend.h"
 #include "nurbs/records.h"
@@ -72,6 +73,10 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
             return seen(constructSurfaceCV(as<zq_snode>(item), as<Spline_surface>(parent)));
         case ITEM_CURVE_ON_SURFACE:
             return seen(constructCurveOnSurface(as<MO_Curve_on_Surface>(item)));
+        case ITEM_CLUSTER_PERCENTAGE:
+            return seen(constructClusterMember(as<Cl_Cluster_node>(item)));
+        case ITEM_WINDOW:
+            return seen(constructWindow(as<VO_Window>(item)));
         case ITEM_POLYGON:
             return seen(constructPolygon(as<PS_Polygon>(item), as<Dag_node>(parent)));
         case ITEM_MESH_VERTEX:

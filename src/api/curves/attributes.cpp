@@ -262,7 +262,8 @@ VoStatusCode VoCurveAttributes::CVsUnaffectedPosition(double CVs[][4], int multi
     if (!spline) return kInvalidWrapper;
     if (!CVs || !multiplicity) return kInvalidArgument;
     const int count = vertexCount(spline);
-    const std::vector<double*> positions = api::unaffectedPositions(spline);
+    const std::vector<double*> positions =
+        api::unaffectedPositions(spline, DAG_ss_get_dag_node(VoFriend::parentOf(this)));
     for (int i = 0; i < count; ++i) std::copy_n(positions[i], 4, CVs[i]);
     std::fill_n(multiplicity, count, 1);
     return kSuccess;

@@ -77,7 +77,8 @@ VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
     if (!CVs) return kInvalidArgument;
     if (!record->node) return kFailure;
     if (!api::areSound({CVs, static_cast<size_t>(api::vertexCount(record))})) return kInvalidArgument;
-    const std::vector<double*> positions = api::unaffectedPositions(DAG_ss_get_zq_spline(record));
+    const std::vector<double*> positions =
+        api::unaffectedPositions(DAG_ss_get_zq_spline(record), record->node);
     {
         const UnmovedPlacesEdit recorded(record->node);
         DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline*) {

@@ -129,9 +129,9 @@ auto throughMatrix(const double (*matrix)[4]) {
 }
 
 auto unaffected(const VoCurve* curve) {
-    return [positions = api::unaffectedPositions(splineOf(curve))](const zq_spline*, int i, double* row) {
-        std::copy_n(positions[i], 4, row);
-    };
+    const Dag_node* node = VoFriend::getCurveDagNode(curve);
+    return [positions = api::unaffectedPositions(splineOf(curve), node)](
+               const zq_spline*, int i, double* row) { std::copy_n(positions[i], 4, row); };
 }
 
 }  // namespace

@@ -35,14 +35,14 @@ double* curveCVUnaffectedPosition(zq_cnode* vertex) {
     return kept ? kept : vertex->Pw;
 }
 
-std::vector<double*> unaffectedPositions(zq_spline* spline) {
+std::vector<double*> unaffectedPositions(zq_spline* spline, const Dag_node* node) {
     std::vector<double*> positions(spline ? spline->cvCount() : 0);
     for (size_t i = 0; i < positions.size(); ++i) positions[i] = spline->cv(static_cast<int>(i));
     // Only vertices that somebody has asked for can be in a cluster.
     if (!spline || !spline->nodes) return positions;
-    const int own = nurbs::ownPoints(*spline);
+    const int own = DAG_count_curve_cvs(*spline, node);
     for (int i = 0; i < own; ++i) positions[i] = curveCVUnaffectedPosition(zq_cv_node(spline, i));
-    // A periodic curve repeats its first vertices, but clusters keep one place for both.
+    // Some repeat their first vertices, but clusters keep one place for both.
     for (int i = own; i < spline->cvCount(); ++i)
         if (positions[i - own] != spline->cv(i - own)) positions[i] = positions[i - own];
     return positions;

@@ -6,6 +6,7 @@
 #include "api/core/friend.h"
 #include "nurbs/records.h"
 #include "scene/node.h"
+#include "scene/shapes/spline_edits.h"
 #include "vorel/VoCurveFormType.h"
 
 namespace api {
@@ -24,14 +25,13 @@ int vertexCount(const Spline_surface* curve);
 /// Where a vertex is in the node's own space, before clusters move it.
 double* curveCVUnaffectedPosition(zq_cnode* vertex);
 /// The same for all vertices, those that are repeated as well. Nothing for null.
-std::vector<double*> unaffectedPositions(zq_spline* spline);
+std::vector<double*> unaffectedPositions(zq_spline* spline, const Dag_node* node);
 /// Of a wrapper's control node; -1 when the curve doesn't have it any more, or repeats it.
 int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex);
 /// Calls `write` with the places of all vertices that are the same one as the i-th.
 template <class Write>
 void forSameVertices(const Spline_surface* curve, int i, Write write) {
-    const int apart = vertexCount(curve), count = DAG_ss_get_zq_spline(curve)->cvCount();
-    for (int same = i % apart; same < count; same += apart) write(same);
+    for (const int same : DAG_same_curve_cvs(*DAG_ss_get_zq_spline(curve), curve->node, i)) write(same);
 }
 
 /// x, y, z and w through a matrix; the two may be the same.

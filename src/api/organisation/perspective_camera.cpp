@@ -35,7 +35,7 @@ VoObject* VoPerspectiveCamera::copyWrapper() const {
 }
 VoStatusCode VoPerspectiveCamera::deleteObject() {
     if (!camera()) return kInvalidWrapper;
-    unpick();
+    if (isPicked()) unpick();
     CAM_delete(camera());
     return kSuccess;
 }

@@ -1,4 +1,5 @@
 // VoUniverse: walking what lies beside the graph.
+#include "api/construction/displayables.h"
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
 #include "api/scene/record_walks.h"
@@ -135,7 +136,9 @@ VoStatusCode VoUniverse::deleteAllConstructionEntities() {
     return kEntities.deleteAll();
 }
 VoStatusCode VoUniverse::deleteAllLocators() {
-    return kLocators.deleteAll();
+    const VoStatusCode status = kLocators.deleteAll();
+    if (status == kSuccess) api::deleteMarksOfJoints();
+    return status;
 }
 
 // ---- Windows

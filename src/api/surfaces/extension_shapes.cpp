@@ -192,7 +192,7 @@ VoStatusCode VoSurfaceExtFriend::createPlaneAndReplace(VoSurface* wrapper, const
     zq_box_box_join(&box, &covered, &covered, 2);
     zq_surface* plane = newPlane(origin, a, b, scale, covered);
     if (!plane) return kFailure;
-    api::replaceSurface(record, plane);
+    api::replaceSurface(record, plane, api::OnSurface::StayAtUV);
     return kSuccess;
 }
 

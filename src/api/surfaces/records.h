@@ -1,5 +1,7 @@
 // New surfaces of programs: geometry records that no node shows yet.
 #pragma once
+#include <cstdint>
+
 #include "nurbs/fwd.h"
 
 struct Spline_surface;
@@ -15,8 +17,13 @@ VoSurface* newSurface(zq_surface* surface);
 /// The same with trims: takes a ring of faces over, which brings its surface along. On failure it stays the caller's.
 VoSurface* newTrimmedSurface(zq_face* faces);
 
-/// Gives a record another surface in place of its own, undoably where a node shows it. Trims lie on the new one then.
-void replaceSurface(Spline_surface* record, zq_surface* surface);
+/// Where trims and curves on a surface lie once it has another one in its place.
+enum class OnSurface : uint8_t {
+    StayAsFar,  ///< along its ranges, whatever these are
+    StayAtUV,
+};
+/// Gives a record another surface in place of its own, undoably where a node shows it.
+void replaceSurface(Spline_surface* record, zq_surface* surface, OnSurface things = OnSurface::StayAsFar);
 
 /// Whether a curve lies on a line: what moves along it, or turns about it, leaves no surface behind.
 bool keepsTo(const double* point, const double* direction, const zq_spline* curve);

@@ -9,6 +9,7 @@
 #include "api/look/worn.h"
 #include "api/surfaces/subdiv_reading.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "events/events.h"
 #include "geometry/edits/node_transforms.h"
@@ -139,11 +140,13 @@ VoStatusCode VoSubdiv::boundingBox(double* min, double* max) const {
 VoStatusCode VoSubdiv::transform(double matrix[4][4]) const {
     Subdiv* body = bodyOf(this);
     if (!body) return kInvalidWrapper;
-    if (!matrix || !std::all_of(matrix[0], matrix[0] + 16, [](double x) { return std::isfinite(x); }))
-        return kInvalidArgument;
+    if (!matrix || !qx::areFinite(matrix[0], 12)) return kInvalidArgument;
     const qxHearthBase::RecordsStay stay;
     Dag_node* const node = body->dagNode();
-    MO_transform_node_geometry(qxLinear::AffineMatrix(matrix), node);
+    qxLinear::AffineMatrix moved;
+    for (int i = 0; i < 4; ++i)
+        for (int k = 0; k < 3; ++k) moved[i][k] = matrix[k][i];
+    MO_transform_node_geometry(moved, node);
     MO_set_transform_from_affine({}, node);
     MSG_send_dag_modified(node);
     if (!bodyOf(this)) return kSuccess;  // a handler deleted it

@@ -24,7 +24,8 @@ bool addCreases(Subdiv::Cage& cage, const std::vector<SubdivInput::Crease>& crea
             continue;
         int32_t e = cage.firstEdge(crease.face);
         for (int i = 0; i < crease.edge; ++i) e = cage.next(e);
-        const auto sharpness = float(std::min(crease.sharpness, 1e6) * 10);
+        // Who reads creases gets each edge once for both of its faces, and may have changed one of them.
+        const float sharpness = std::max<float>(cage.edge(e), float(std::min(crease.sharpness, 1e6) * 10));
         cage.editEdge(e) = sharpness;
         if (cage.twin(e) != kNone) cage.editEdge(cage.twin(e)) = sharpness;
     }

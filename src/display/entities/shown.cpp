@@ -28,7 +28,7 @@ DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* univer
 }
 bool DISP_set_name(VO_Displayable* displayable, const char* name) {
     if (!displayable || !name || displayable->name == name) return false;
-    const std::string usable = DAG_usable_name(name);
+    const std::string usable = DAG_usable_name(*name ? name : displayable->kindName());
     VO_removeShaderName(displayable->name.c_str());
     VO_makeUniqueShaderName(usable.c_str(), &displayable->name);
     return true;

@@ -83,6 +83,7 @@ AR_camera_info* CAM_other_listed(const AR_camera_info* camera) {
 void CAM_unlist(const AR_camera_info* camera) {
     for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next)
         if (universe->cameras) universe->cameras->remove(camera);
+    if (CameraList* own = VO_getCameras()) own->remove(camera);  // of a scene that is being read
 }
 
 /// A camera whose number is taken gets another one, and the animation of its windows follows.

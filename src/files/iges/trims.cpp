@@ -31,7 +31,7 @@ zq_face* copyWithCurves(const zq_face& face) {
         zq_tedge* const own = copies[i++];
         if (own->edge || own->twin || !edge->twin || !edge->twin->edge) return;
         own->edge = zq_crv_copy(edge->twin->edge);
-        own->reversed = !edge->twin->reversed;
+        own->reversed = zq_te_runs_back(edge);
     });
     return copy;
 }

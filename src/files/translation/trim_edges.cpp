@@ -36,7 +36,7 @@ DT_EdgeCurve DT_edgeModelCurve(const zq_tedge* edge, int flags) {
     if (!edge) return {};
     if (const zq_curve* curve = zq_edge_of_te(edge)) {
         if (!(flags & DT_SEAM_EDGES) && DT_isSeamEdge(edge)) return {};
-        return {curve, edge->edge ? edge->reversed != 0 : !edge->twin->reversed, nullptr};
+        return {curve, zq_te_runs_back(edge), nullptr};
     }
     if (!(flags & DT_POLE_EDGES) || !zq_q_te_sing(edge)) return {};
     ZqOwned<zq_curve> made(sideOf(surfaceOf(edge), zq_te_on_srf_e(edge)));

@@ -297,6 +297,7 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
     }
     unmoved.transform(matrix);
     MO_set_unmoved_places(node, unmoved);
+    if (isCurve && DAG_get_type(node) == DAG_FACE && matrix.det3x3() < 0) DAG_show_other_side(node);
     if (isCurve)
         MSG_send_dag_modified_geometry(node);
     else

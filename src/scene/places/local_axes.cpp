@@ -37,6 +37,20 @@ std::optional<AffineMatrix> straightened(const AffineMatrix& frame) {
     return straight;
 }
 
+/// The same, but that these two keep their direction and their side. The third one follows.
+std::optional<AffineMatrix> straightened(const AffineMatrix& frame, const MO_AimAxes& first) {
+    const int side = 3 - first.aim - first.up;
+    Vector axes[3];
+    axes[first.aim] = frame.axis(first.aim);
+    axes[first.up] = frame.axis(first.up);
+    for (const int i : {side, first.up}) axes[i] = cross(axes[(i + 1) % 3], axes[(i + 2) % 3]);
+    for (Vector& axis : axes)
+        if (!axis.normalize()) return {};
+    AffineMatrix straight;
+    straight.setFrame(frame.translation(), axes[0], axes[1], axes[2]);
+    return straight;
+}
+
 bool isMirrored(const AffineMatrix& matrix) {
     return dot(cross(matrix.axis(0), matrix.axis(1)), matrix.axis(2)) < 0;
 }
@@ -160,15 +174,15 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     return DAG_transform_set(node, transform);
 }
 
-bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
+bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes, const std::optional<MO_AimAxes>& first) {
     if (!node) return false;
     const auto fromWorld = MO_global_affine(node, false).inverse();
     if (!fromWorld) return false;
-    AffineMatrix turn = axes * *fromWorld;
-    if (const MO_LocalAxes* own = mo_lcl_axes_get(node))
-        turn.preMult(*DAG_rotation_to_matrix(Vector(own->rotation)).inverse());
-    const auto rotation = straightened(turn);
+    const AffineMatrix wanted = axes * *fromWorld;
+    auto rotation = first ? straightened(wanted, *first) : straightened(wanted);
     if (!rotation) return false;
+    if (const MO_LocalAxes* own = mo_lcl_axes_get(node))
+        rotation->preMult(*DAG_rotation_to_matrix(Vector(own->rotation)).inverse());
     DagTransform transform = DAG_transform_get(node);
     const Vector angles = DAG_rotation_angles(*rotation, Vector(transform.rotation));
     if ((angles - Vector(transform.rotation)).length() <= qx::kNothing) return false;

@@ -2,6 +2,7 @@
 // let the user choose another one without a change of the transform.
 #pragma once
 #include <array>
+#include <optional>
 
 #include "base/linear/matrix.h"
 
@@ -34,6 +35,11 @@ void mo_lcl_axes_reset(Dag_node* node);
 // ones, so that full turns add up.
 bool mo_lcl_axes_rotate_by(Dag_node* node, const qxLinear::Vector& degrees);
 bool mo_lcl_axes_translate_by(Dag_node* node, const qxLinear::Vector& distances);
-/// Turns the node so that its frame takes these axes of the world. Of those that its group lets it have, x counts first. False
-/// also where it stands so already.
-bool mo_lcl_axes_align(Dag_node* node, const qxLinear::AffineMatrix& axes);
+/// Turns the node so that its frame takes these axes of the world. Below mirrored and uneven groups it can't have all: x counts first, or
+/// the node's own axis `aim`, and then `up`. False also where it stands so already.
+struct MO_AimAxes {
+    int aim = 0, up = 1;
+    bool operator==(const MO_AimAxes&) const = default;
+};
+bool mo_lcl_axes_align(Dag_node* node, const qxLinear::AffineMatrix& axes,
+                       const std::optional<MO_AimAxes>& first = {});

@@ -361,6 +361,7 @@ class DeleteGeometryCommand final : public ModelCommand<DeleteGeometryCommand> {
         m_next = {this, m_record->next};
         m_wasFirst = !m_record->prev;
         passRenderInfo();
+        releaseRecord(m_node, m_record);
         unlinkRecord(m_node, m_record, m_type);
         api_notify_spline_surface_deleted(m_record);
         MSG_send_spline_surface_deleted(m_node, m_record);

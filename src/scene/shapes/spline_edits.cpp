@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "scene/asks.h"
 #include "scene/contents_swap.h"
@@ -186,10 +187,17 @@ void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description 
 
 int DAG_count_curve_cvs(const Spline_surface* ss) {
     const zq_spline* spline = DAG_ss_get_zq_spline(ss);
-    if (!spline) return 0;
-    if (spline->form == ZQ_FORM_PERIODIC) return spline->spans;
-    const bool endsInFirst = DAG_get_type(ss->node) == DAG_FACE;
-    return spline->cvCount() - endsInFirst;
+    return spline ? DAG_count_curve_cvs(*spline, ss->node) : 0;
+}
+int DAG_count_curve_cvs(const zq_spline& spline, const Dag_node* node) {
+    const bool endsInFirst = spline.form != ZQ_FORM_PERIODIC && DAG_get_type(node) == DAG_FACE;
+    return nurbs::ownPoints(spline) - endsInFirst;
+}
+std::vector<int> DAG_same_curve_cvs(const zq_spline& spline, const Dag_node* node, int i) {
+    std::vector<int> same;
+    const int apart = DAG_count_curve_cvs(spline, node);
+    for (int place = i % apart; place < spline.cvCount(); place += apart) same.push_back(place);
+    return same;
 }
 
 bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,

@@ -3,10 +3,12 @@
 #pragma once
 #include <array>
 #include <functional>
+#include <vector>
 
 #include "nurbs/vertices.h"
 
 struct Attributes;
+struct Dag_node;
 struct Spline_surface;
 
 /// Changes a record's spline, undoably while a node shows it. When the edit answers false the spline is put back as it was,
@@ -20,6 +22,9 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
 /// Control vertices of a record's spline, each once: a periodic curve repeats its first ones at its end, and the boundary of a
 /// face ends in its first.
 int DAG_count_curve_cvs(const Spline_surface* ss);
+int DAG_count_curve_cvs(const zq_spline& spline, const Dag_node* node);
+/// The places of all that are the same one as the i-th.
+std::vector<int> DAG_same_curve_cvs(const zq_spline& spline, const Dag_node* node, int i);
 
 /// The same for a surface. The edit gets a copy, which takes the surface's place; trims follow it. Where a node shows the
 /// surface, others are told that it was replaced.

@@ -112,15 +112,12 @@ void move(Spline_surface* ss, Shape& shape, std::vector<int> points, const doubl
 
 void DAG_move_curve_cv(Spline_surface* ss, int i, const double position[4]) {
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
-    const int apart = DAG_count_curve_cvs(ss);
-    if (!spline || i < 0 || apart < 1) return;
+    if (!spline || i < 0 || DAG_count_curve_cvs(ss) < 1) return;
     if (DAG_attributes_hanger(spline))
         DAG_edit_zq_spline(ss, Vertices::Keep, [](zq_spline*) { return true; });
     spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return;  // a program that has heard of that took it away
-    std::vector<int> points;
-    for (int same = i % apart; same < spline->cvCount(); same += apart) points.push_back(same);
-    move(ss, *spline, std::move(points), position);
+    move(ss, *spline, DAG_same_curve_cvs(*spline, ss->node, i), position);
 }
 
 void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {

@@ -269,9 +269,19 @@ class DeleteLightCommand final : public ModelCommand<DeleteLightCommand> {
     std::vector<Part> m_parts;
 };
 
+/// The nodes of a light go together, wherever they lie.
 void removeLight(Dag_node* node) {
     if (!node->down) return hide(node);
+    const AR_LightInfo* light = DAG_get_light(node);
+    Dag_node* const all[] = {light ? light->node : nullptr, DAG_handle_node(handleOf(light, kViewHandle)),
+                             DAG_handle_node(handleOf(light, kUpHandle))};
     qxHearthBase::runCommand<DeleteLightCommand>(node);
+    for (Dag_node* each : all) {
+        if (each == node) continue;
+        Dag_node* const group = DAG_get_parent(each);
+        DAG_delete_node(each);
+        if (DAG_is_light_group(group) && !DAG_get_first_child(group)) DAG_delete_node(group);
+    }
 }
 
 }  // namespace

@@ -67,6 +67,11 @@ inline bool DAG_light_has_handles(const Dag_node* node) {
     return bool(DAG_get_light_handles(node));
 }
 
+/// New lights stand in a group of this name, which is of no use without them.
+inline constexpr const char* DAG_lightGroupName = "Lightgroup";
+inline bool DAG_is_light_group(const Dag_node* node) {
+    return node && node->name.starts_with(DAG_lightGroupName);
+}
 Dag_node* DAG_new_light_node(AR_LightInfo* light, const char* name = nullptr);
 Dag_node* DAG_new_handle_node(DAG_Handle* handle, const char* name = nullptr);
 /// A handle of the named kind at a point.

@@ -9,6 +9,8 @@
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterMember.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
@@ -32,6 +34,7 @@
 #include "vorel/VoTexture.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoViewFrame.h"
+#include "vorel/VoWindow.h"
 
 namespace {
 
@@ -142,6 +145,31 @@ TEST_F(Animation, ChannelsAnswerWhatTheyDrive) {
     expectDriven(shader, kShaderColorRed);
     expectDriven(*texture, kTextureColorGainRed);
     expectDriven(environment, kEnvironmentBackgroundColorRed);
+    VoCluster cluster;
+    VoWindow window;
+    cluster.create();
+    make("member")->addToCluster(&cluster, 1);
+    window.create(VoWindow::kWindowPerspective);
+    expectDriven(*std::unique_ptr<VoClusterMember>(cluster.firstMember()), 0);
+    expectDriven(window, 0);
+}
+
+TEST_F(Animation, CopiesOfAPathRunAlongTheSameCurve) {
+    const double start[] = {0, 0, 0}, end[] = {10, 0, 0};
+    VoCurve line;
+    VoCurveNode path;
+    line.createLine(start, end);
+    ASSERT_EQ(path.create(&line), kSuccess);
+    VoMotionAction action;
+    ASSERT_EQ(action.create(&path), kSuccess);
+    const std::string before = scene();
+    const std::unique_ptr<VoAction> copy(action.copy());
+    EXPECT_TRUE(
+        VoAreEqual(std::unique_ptr<VoCurveNode>(copy->asMotionActionPtr()->motionCurve()).get(), &path));
+    EXPECT_EQ(action.copyD(), kSuccess);
+    EXPECT_EQ(scene(), before);
+    copy->deleteObject();
+    EXPECT_EQ(scene(), before);
 }
 
 TEST_F(Animation, KeysGoWithTheirAction) {

@@ -15,6 +15,8 @@
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoFace.h"
+#include "vorel/VoFaceNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
@@ -405,6 +407,35 @@ TEST_F(ProgramClusters, TakeRepeatedVerticesOnce) {
     handle->setTranslation(1, 0, 0);
     EXPECT_EQ(spline->cv(0)[0], 1);
     EXPECT_EQ(spline->cv(5)[0], 1);
+}
+
+TEST_F(ProgramClusters, MoveRingsAsAWholeThatHaveGotKnotsBesideTheirEnd) {
+    const double knots[] = {0, 1, 2, 3, 4},
+                 points[][4] = {{0, 0, 0, 1}, {9, 0, 0, 1}, {9, 9, 0, 1}, {0, 9, 0, 1}, {0, 0, 0, 1}};
+    VoCurve round;
+    VoCurveNode roundNode;
+    VoFace square;
+    VoFaceNode squareNode;
+    ASSERT_EQ(round.create(3, kPeriodic, 5, knots, 4, points), kSuccess);
+    ASSERT_EQ(roundNode.create(&round), kSuccess);
+    ASSERT_EQ(square.create(1, kClosed, 5, knots, 5, points), kSuccess);
+    ASSERT_EQ(squareNode.create(&square), kSuccess);
+    for (const auto& [ring, ringNode] : {std::pair(&round, &roundNode), {&square, &squareNode}}) {
+        const auto places = [curve = ring] {
+            std::vector<double> all(3 * 9);
+            for (int i = 0; i < 9; ++i) curve->eval(0.5 * i, true, &all[3 * i], nullptr);
+            return all;
+        };
+        const std::vector<double> before = places();
+        VoCluster cluster;
+        ASSERT_EQ(cluster.create(), kSuccess);
+        ringNode->addToCluster(&cluster, 1);
+        const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
+        handle->setTranslation(5, 0, 0);
+        ASSERT_EQ(ring->insert(3.5), kSuccess);
+        handle->setTranslation(0, 0, 0);
+        EXPECT_THAT(places(), testing::Pointwise(testing::DoubleNear(1e-9), before)) << ring->type();
+    }
 }
 
 TEST_F(ProgramClusters, LeaveNodesAsTheyMadeThem) {

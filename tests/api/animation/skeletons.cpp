@@ -271,6 +271,24 @@ TEST_F(SkeletonsOfPrograms, WhatIsConstrainedFollowsEachChangeAtOnce) {
     }
 }
 
+TEST_F(SkeletonsOfPrograms, AnElbowStaysCalmWhicheverAxisTheChainIsTwistedAbout) {
+    VoIKHandle arm;
+    ASSERT_EQ(arm.createSingle(joints[0].get(), joints[2].get()), kSuccess);
+    const std::unique_ptr<VoIKHandleNode> grip(arm.handleNode());
+    const Place start = at(*grip);  // straight ahead along x
+    for (const auto order : {kRotationOrderX, kRotationOrderY, kRotationOrderZ}) {
+        EXPECT_EQ(arm.setRotationOrder(order), kSuccess);
+        Place before = at(*bones[1]);
+        for (int i = 0; i < 100; ++i) {
+            grip->setWorldTranslation(start[0], start[1] + 0.01 * i, start[2] + 0.005 * i);
+            const Place elbow = at(*bones[1]);
+            ASSERT_LT(distance(elbow, before), 0.05) << order << ", step " << i;
+            before = elbow;
+        }
+        grip->setWorldTranslation(start[0], start[1], start[2]);
+    }
+}
+
 TEST_F(SkeletonsOfPrograms, HandlesHaveTheSettingsOfTheirKind) {
     VoIKHandle arm;
     ASSERT_EQ(arm.createSingle(joints[0].get(), joints[2].get()), kSuccess);

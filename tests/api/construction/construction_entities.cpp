@@ -161,6 +161,14 @@ TEST_F(ConstructionEntities, AreBackWhereTheyWereWhenAnEditIsUndone) {
     EXPECT_NEAR(x(last), 10, 1e-6);
 }
 
+TEST_F(ConstructionEntities, AreNeverNameless) {
+    const auto a = point(0, 0, 0), b = point(2, 0, 0);
+    const std::string first = a->name();
+    EXPECT_EQ(a->setName("corner"), kSuccess);
+    EXPECT_EQ(a->setName(""), kNameMadeUnique);
+    EXPECT_EQ(a->name(), first);
+}
+
 TEST_F(ConstructionEntities, RefuseWhatMakesNone) {
     const auto a = point(0, 0, 0), b = point(2, 0, 0), same = point(0, 0, 0), behind = point(5, 0, 0);
     const double from[] = {0, 0, 0}, to[] = {4, 0, 0}, up[] = {0, 1, 1}, none[] = {0, 0, 0};

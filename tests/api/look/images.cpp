@@ -1,5 +1,6 @@
 // Image files and pixels as programs handle them.
 #include <gtest/gtest.h>
+#include <png.h>
 #include <unistd.h>
 
 #include <array>
@@ -180,6 +181,46 @@ TEST_F(Images, DamagedFilesAreRefused) {
             }
     }
     EXPECT_FALSE(isImage("") || isImage("no image") || isImage("II*") || isImage("\xff\xd8\xff"));
+}
+
+/// Grey rows, each brighter than the one above it.
+std::string deepPng(bool isInterlaced) {
+    constexpr int kSize = 64;
+    std::vector<png_byte> samples;
+    for (int i = 0; i < kSize * kSize; ++i) samples.insert(samples.end(), 2, png_byte(4 * (i / kSize)));
+    std::vector<png_byte*> rows;
+    for (int y = 0; y < kSize; ++y) rows.push_back(&samples[size_t{2} * kSize * y]);
+    std::string bytes;
+    png_structp writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop about = png_create_info_struct(writer);
+    png_set_write_fn(
+        writer, &bytes,
+        [](png_structp state, png_bytep data, size_t count) {
+            static_cast<std::string*>(png_get_io_ptr(state))->append(reinterpret_cast<char*>(data), count);
+        },
+        nullptr);
+    png_set_IHDR(writer, about, kSize, kSize, 16, PNG_COLOR_TYPE_GRAY,
+                 isInterlaced ? PNG_INTERLACE_ADAM7 : PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT,
+                 PNG_FILTER_TYPE_DEFAULT);
+    png_set_gAMA(writer, about, 1);  // the samples are as bright as they say
+    png_set_rows(writer, about, rows.data());
+    png_write_png(writer, about, PNG_TRANSFORM_IDENTITY, nullptr);
+    png_destroy_write_struct(&writer, &about);
+    return bytes;
+}
+
+TEST_F(Images, DeepOnesAreReadInWhateverOrderTheirRowsCome) {
+    const std::string bytes = deepPng(true);
+    for (const bool isInterlaced : {false, true})
+        std::ofstream(path(isInterlaced ? "interlaced" : "plain")) << deepPng(isInterlaced);
+    const Picture plain = read(path("plain")), interlaced = read(path("interlaced"));
+    ASSERT_EQ(plain.pixels.size(), 64U * 64);
+    ASSERT_EQ(interlaced.pixels.size(), plain.pixels.size());
+    EXPECT_GT(plain.at(5, 32).green, 160) << "the file's gamma counts";
+    for (size_t i = 0; i < plain.pixels.size(); ++i)
+        ASSERT_EQ(difference(plain.pixels[i], interlaced.pixels[i]), 0) << i;
+    for (const size_t size : {bytes.size() / 3, bytes.size() / 2})
+        EXPECT_FALSE(isImage(bytes.substr(0, size)));
 }
 
 TEST_F(Images, ClaimsAreNotBelieved) {

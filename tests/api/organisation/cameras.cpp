@@ -6,6 +6,7 @@
 #include "../wrappers.h"
 #include "api/core/guards.h"
 #include "display/views/views.h"
+#include "picking/pick_lists.h"
 #include "scene/viewing/cameras.h"
 #include "vorel/VoCameraNode.h"
 #include "vorel/VoCurve.h"
@@ -210,6 +211,18 @@ TEST_F(Cameras, AreMetWhileTheyAreInTheScene) {
     EXPECT_EQ(count(), before);
     VoUndo::redo();
     EXPECT_EQ(count(), before + 1);
+}
+
+TEST_F(Cameras, GoWithoutAnErrorPickedOrNot) {
+    for (const bool isPicked : {false, true}) {
+        VoPerspectiveCamera camera;
+        ASSERT_EQ(camera.create(), kSuccess);
+        if (isPicked) camera.pick();
+        VoStatusHandler::clear();
+        EXPECT_EQ(camera.deleteObject(), kSuccess);
+        EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 0);
+        EXPECT_FALSE(PK_active_list());
+    }
 }
 
 TEST_F(Cameras, ReportWhatIsMissing) {

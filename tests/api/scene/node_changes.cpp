@@ -19,6 +19,8 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoFace.h"
+#include "vorel/VoFaceNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
@@ -27,6 +29,7 @@
 #include "vorel/VoPolysetVertex.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTM.h"
 #include "vorel/VoTesselate.h"
 #include "vorel/VoToolMetaData.h"
 #include "vorel/VoUniverse.h"
@@ -164,6 +167,36 @@ TEST_F(NodeChanges, TheOuterSideStaysOutsideInMirroredBranches) {
     EXPECT_NEAR(shownVolume(&node), before, 1e-3);
     ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
     EXPECT_NEAR(shownVolume(&node), before, 1e-3);
+}
+
+TEST_F(NodeChanges, FacesShowTheSameSideWhenTheyAreMirrored) {
+    const double knots[] = {0, 1, 2, 3},
+                 corners[][4] = {{0, 0, 0, 1}, {3, 0, 0, 1}, {0, 3, 0, 1}, {0, 0, 0, 1}};
+    VoFace triangle;
+    ASSERT_EQ(triangle.create(1, kClosed, 4, knots, 4, corners), kSuccess);
+    VoFaceNode node;
+    ASSERT_EQ(node.create(&triangle), kSuccess);
+    const auto expectUpwards = [&] {
+        VoDagNode* made = nullptr;
+        ASSERT_EQ(VoTesselate::uniform(made, &node, kTriangles, 1, 1), kSuccess);
+        const Node triangles(made);
+        const std::unique_ptr<VoPolyset> polyset(triangles->asPolysetNodePtr()->polyset());
+        VoTM toWorld;
+        triangles->globalTransformationMatrix(toWorld);
+        double x = 0, y = 0, z = 0;
+        std::unique_ptr<VoPolysetVertex>(polyset->vertex(0))->normal(x, y, z);
+        toWorld.transNormal(x, y, z);
+        EXPECT_NEAR(z, 1, 1e-6);
+        triangles->deleteObject();
+    };
+    expectUpwards();
+    node.setScale(-1, 1, 1);
+    expectUpwards();
+    VoDagNode* nodes[] = {&node};
+    edit([&] { EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kSuccess); });
+    expectUpwards();
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    expectUpwards();
 }
 
 TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {

@@ -100,6 +100,10 @@ TEST_F(ContinuityCheckers, AreLeftByTheModelCheck) {
     EXPECT_EQ(VoContinuity_findMaxDeviation(middle.get(), &gap, nullptr, nullptr), 0);
     EXPECT_NEAR(gap, kFiveMicrometres, 1e-9);
     EXPECT_EQ(VoContinuity_findMaxDeviation(right.get(), &gap, nullptr, nullptr), 1) << "it is joined well";
+    edit([] { EXPECT_EQ(VoUniverse::deleteAllLocators(), kSuccess); });
+    EXPECT_EQ(VoContinuityCheckerSurface(middle.get()).getNumBoundaries(), 0);
+    undo();
+    EXPECT_EQ(VoContinuityCheckerSurface(middle.get()).getNumBoundaries(), 1);
 }
 
 TEST_F(ContinuityCheckers, FollowTheirSurfaces) {

@@ -8,12 +8,17 @@
 #include "base/linear/points.h"
 #include "base/os/files.h"
 #include "shading/assignment.h"
+#include "vorel/VoChannel.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetNode.h"
 #include "vorel/VoPolysetVertex.h"
 #include "vorel/VoRenderInfo.h"
+#include "vorel/VoSet.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoTesselate.h"
 #include "vorel/VoUniverse.h"
@@ -211,6 +216,56 @@ TEST_F(Faces, BecomeSurfacesInFilesThatShowTheirSide) {
             std::filesystem::remove(path + suffix);
         }
     }
+}
+
+TEST_F(Faces, StayClosedWhoeverMovesTheirVertices) {
+    const auto expectArea = [](const VoFace& face, double wanted) {
+        double area = 0;
+        EXPECT_EQ(face.area(area, false, 1e-6), kSuccess);
+        EXPECT_NEAR(area, wanted, 1e-6);
+    };
+    const struct {
+        std::vector<int> corners;  ///< in a cluster
+        double area;
+    } rows[] = {{{0}, 16 + 4}, {{2}, 16 - 4}, {{0, 1, 2, 3}, 16}};
+    for (const auto& [corners, area] : rows) {
+        SCOPED_TRACE(testing::PrintToString(corners));
+        const auto face = square(0, 0, 4);
+        VoFaceNode node;
+        ASSERT_EQ(node.create(face.get()), kSuccess);
+        edit([&] {
+            VoCluster cluster;
+            cluster.create();
+            for (const int i : corners) std::unique_ptr<VoCurveCV>(face->getCV(i))->addToCluster(&cluster, 1);
+            std::unique_ptr<VoClusterNode>(cluster.clusterNode())->setTranslation(-2, 0, 0);
+        });
+        expectArea(*face, area);
+        undo();
+        expectArea(*face, 16);
+    }
+    const auto animated = square(0, 0, 4);
+    VoFaceNode node;
+    ASSERT_EQ(node.create(animated.get()), kSuccess);
+    VoChannel().create(std::unique_ptr<VoCurveCV>(animated->firstCV()).get(), 0, "0-2");
+    expectArea(*animated, 16 + 4);
+}
+
+TEST_F(Faces, LeaveClustersAndSetsWithTheirNode) {
+    const auto first = square(0, 0, 4), second = square(1, 1, 2);
+    VoFaceNode node;
+    ASSERT_EQ(node.create(first.get()), kSuccess);
+    ASSERT_EQ(node.addFace(second.get()), kSuccess);
+    VoCluster cluster;
+    VoSet set;
+    cluster.create();
+    set.create();
+    const std::unique_ptr<VoCurveCV> corner(first->getCV(1));
+    corner->addToCluster(&cluster, 1);
+    corner->addToSet(&set);
+    edit([&] { EXPECT_EQ(node.removeFace(first.get()), kSuccess); });
+    EXPECT_TRUE(cluster.numberOfMembers() == 0 && set.isEmpty());
+    undo();
+    EXPECT_TRUE(cluster.numberOfMembers() == 1 && !set.isEmpty());
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "files/stl/writer.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
@@ -541,6 +542,68 @@ TEST_F(Stitched, RepairsKeepABodyWhole) {
             EXPECT_TRUE(Ext::isClosed(shell.get()));
             EXPECT_TRUE(isWatertight(*shells[0]));
         }
+}
+
+TEST_F(Stitched, CuttingLeavesNoPeriodicSurface) {
+    const double around[] = {0, 1, 2, 3, 4}, along[] = {0, 1};
+    std::vector<std::array<double, 4>> points;
+    for (const auto& [x, y] : {std::pair(1, 0), {0, 1}, {-1, 0}, {0, -1}})
+        for (const int z : {0, 1}) points.push_back({1. * x, 1. * y, 1. * z, 1});
+    const std::pair<VoStatusCode (*)(VoShell*), int> cuts[] = {
+        {[](VoShell* s) { return VoShellExt::splitShell(s); }, 2},
+        {[](VoShell* s) { return VoShellExt::splitClosedBasis(s, 1, 1e-4); }, 2},
+        {[](VoShell* s) { return VoShellExt::splitClosedBasis(s, 0, 1e-4); }, 1},
+    };
+    for (const auto& [cut, parts] : cuts) {
+        auto tube = std::make_unique<VoSurface>();
+        ASSERT_EQ(tube->create(3, 1, kPeriodic, kOpen, 5, 2, around, along, 4, 2,
+                               reinterpret_cast<double(*)[4]>(points.data())),
+                  kSuccess);
+        const auto shells = stitch({show(tube.release())});
+        const double area = areaOf(*shells.at(0));
+        const std::unique_ptr<VoShell> shell(shells[0]->shell());
+        EXPECT_EQ(cut(shell.get()), kSuccess);
+        int count = 0;
+        zq_for_ring(VoShellExt::getShellPtr(shell.get())->first, [&](const zq_face* face) {
+            EXPECT_NE(face->surface->u.form, ZQ_FORM_PERIODIC);
+            ++count;
+        });
+        EXPECT_EQ(count, parts);
+        EXPECT_NEAR(areaOf(*shells[0]), area, 1e-3);
+    }
+}
+
+/// One curve in space serves both sides of an edge, and they run along it in opposite directions.
+TEST_F(Stitched, NeighboursTellTheDirectionOfTheirEdgeAlike) {
+    const auto shells = stitch(box());
+    const std::unique_ptr<VoShell> shell(shells.at(0)->shell());
+    const auto startOf = [](VoCurve* made) {
+        const std::unique_ptr<VoCurve> curve(made);
+        qxLinear::Point start;
+        const zq_spline* spline = VoCurveExt::getSplinePtr(curve.get());
+        zq_eval_bs_0(spline->start(), spline, start.data());
+        curve->deleteObject();
+        return start;
+    };
+    int count = 0;
+    for (std::unique_ptr<VoTrimRegion> region(shell->firstTrimRegion()); region;
+         region.reset(region->nextRegion())) {
+        const std::unique_ptr<VoTrimBoundary> boundary(region->firstBoundary());
+        for (std::unique_ptr<VoTrimCurve> edge(boundary->firstCurve()); edge; edge.reset(edge->nextCurve())) {
+            const std::unique_ptr<VoTrimCurve> twin(edge->getTwinCurve());
+            ASSERT_TRUE(twin);
+            int own = -1, its = -1;
+            VoTrimCurveExt::curveReversed(edge.get(), own);
+            VoTrimCurveExt::curveReversed(twin.get(), its);
+            EXPECT_EQ(own, !its);
+            EXPECT_EQ(edge->isReversed(), own == 1);
+            EXPECT_LT(distance(startOf(edge->unaffected3DCopyNoReverse(1e-4)),
+                               startOf(VoTrimCurveExt::unaffected3DCopyNoReverse(twin.get(), 1e-4))),
+                      1e-4);
+            ++count;
+        }
+    }
+    EXPECT_EQ(count, 24);
 }
 
 TEST_F(Stitched, EdgesKnowTheirNeighbours) {

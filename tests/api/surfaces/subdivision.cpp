@@ -85,6 +85,17 @@ TEST_F(SubdivBodies, AreReadBackAsTheyWereGiven) {
     EXPECT_EQ(patchCount(*body), 6);
 }
 
+TEST_F(SubdivBodies, AnEdgeIsAsSharpAsTheSharperOfItsSides) {
+    const auto body = make(kBox, {{1, 0, 0.3}});
+    for (const int raised : {0, 1}) {
+        std::vector<VoSubdiv::VoCreasedInfo> creases(2);
+        EXPECT_EQ(body->creasedEdges(creases.data()), kSuccess);
+        creases[raised].sharpness = 0.7;
+        make(kBox, creases)->creasedEdges(creases.data());
+        for (const auto& side : creases) EXPECT_NEAR(side.sharpness, 0.7, 1e-7) << raised;
+    }
+}
+
 TEST_F(SubdivBodies, MirroredOnesAreReadWithTheirOutsideOutside) {
     const auto body = make(kBox, {{1, 0, 0.3}});  // between the vertices 4 and 5
     const std::unique_ptr<VoSubdivNode> node(body->subdivNode());
@@ -144,7 +155,8 @@ TEST_F(SubdivBodies, VerticesBetweenTwoFacesAreLeftOut) {
 TEST_F(SubdivBodies, AMatrixCountsOnce) {
     const auto body = make(kBox);
     const std::unique_ptr<VoSubdivNode> node(body->subdivNode());
-    double shift[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {10, 0, 0, 1}};
+    double shift[4][4] = {
+        {1, 0, 0, 10}, {0, 1, 0, 0}, {0, 0, 1, 0}, {7, 7, NAN, 1}};  // the last row isn't read
     EXPECT_EQ(body->transform(shift), kSuccess);
     EXPECT_EQ(verticesOf(*body)[0], 10);
     EXPECT_EQ(body->transform(shift), kSuccess);
@@ -152,6 +164,12 @@ TEST_F(SubdivBodies, AMatrixCountsOnce) {
     // Its surfaces come along.
     const std::unique_ptr<VoSurface> patch(VoSubdivExt::firstLimitSurface(body.get()));
     EXPECT_GT(VoFriend::getSurfacePtr(patch.get())->cvs[0], 19);
+
+    double turn[4][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    EXPECT_EQ(body->transform(turn), kSuccess);
+    EXPECT_NEAR(verticesOf(*body)[1], 20, 1e-12) << "from x to y";
+    std::swap(turn[0][1], turn[1][0]);
+    EXPECT_EQ(body->transform(turn), kSuccess);
 
     // A group around the node moves what VoSubdiv tells, and not what VoSubdivExt does.
     VoGroupNode group;

@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "vorel/VoCurveOnSurface.h"
 
 namespace {
 
@@ -271,6 +272,10 @@ TEST_F(Surfaces, OfPlanesCoverTheirCurve) {
 
     VoSurfaceNode node;
     node.create(plane.get());
+    VoCurveOnSurface line;
+    const double knots[] = {0, 1}, ends[][4] = {{2, 2, 0, 1}, {6, 6, 0, 1}};
+    ASSERT_EQ(line.create(1, kOpen, 2, knots, 2, ends), kSuccess);
+    ASSERT_EQ(plane->addCurveOnSurface(&line), kSuccess);
     const zq_surface* before = VoFriend::getSurfacePtr(plane.get());
     EXPECT_EQ(Ext::createPlaneAndReplace(plane.get(), kX, kX, kY, 0, curve.get()), kSuccess);
     EXPECT_EQ(VoFriend::getSurfacePtr(plane.get()), before) << "it covers the curve already";
@@ -279,6 +284,9 @@ TEST_F(Surfaces, OfPlanesCoverTheirCurve) {
     zq_domain(VoFriend::getSurfacePtr(plane.get()), d);
     EXPECT_GT(d[2], 20);
     EXPECT_LT(d[1], -0.5);
+    double start[4] = {};
+    line.controlPoint(0, start);
+    EXPECT_EQ(start[0], 2) << "parameters are places in the plane";
     undo();
     EXPECT_EQ(surface_tests::Shape::of(*plane), shape);
     EXPECT_EQ(Ext::createPlaneAndReplace(plane.get(), kX, kX, kX, 0, longer.get()), kFailure);

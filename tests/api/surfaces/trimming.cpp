@@ -560,6 +560,9 @@ TEST_F(Trimming, BoundariesAreWalkedAndDrawn) {
         double length = 0, x, y, z, w;
         EXPECT_EQ(drawn->length(length, false, 1e-6), kSuccess);
         around += length;
+        int monotone = 0;
+        EXPECT_EQ(VoTrimCurveExt::curveMonotone(curve.get(), monotone), kSuccess);
+        EXPECT_EQ(monotone, 3) << "it is straight";
         std::unique_ptr<VoCurveCV>(drawn->firstCV())->worldPosition(x, y, z, w);
         EXPECT_NEAR(z, 5, 1e-9);
     } while (curve->nextCurveD() == kSuccess);

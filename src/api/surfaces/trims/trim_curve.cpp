@@ -13,6 +13,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTM.h"
@@ -158,8 +159,7 @@ VoStatusCode VoTrimCurve::periodicToNonPeriodic() {
 // ---- In space
 
 bool VoTrimCurve::isReversed() const {
-    const auto* edge = recordOf<zq_tedge>(this);
-    return edge && edge->reversed;
+    return zq_te_runs_back(recordOf<zq_tedge>(this));
 }
 
 namespace {

@@ -194,7 +194,10 @@ VoStatusCode Ext::curveMonotone(const VoTrimCurve* curve, int& monotone) {
     return tell(curve, monotone, &zq_tedge::monotone);
 }
 VoStatusCode Ext::curveReversed(const VoTrimCurve* curve, int& reversed) {
-    return tell(curve, reversed, &zq_tedge::reversed);
+    const auto* edge = recordOf<zq_tedge>(curve);
+    if (!edge) return kInvalidWrapper;
+    reversed = zq_te_runs_back(edge);
+    return kSuccess;
 }
 
 VoTrimCurve* Ext::divide(VoTrimCurve* curve, double t) {
@@ -209,7 +212,7 @@ VoCurve* Ext::unaffected3DCopyNoReverse(const VoTrimCurve* curve, double toleran
     const auto* edge = recordOf<zq_tedge>(curve);
     zq_spline* spline = api::drawInSpace(edge, tolerance);
     if (!spline) return nullptr;
-    if (edge->reversed) zq_bs_dir_rev(spline);
+    if (zq_te_runs_back(edge)) zq_bs_dir_rev(spline);
     DAG_prepare_zq_spline(spline);
     Spline_surface* record = DAG_new_free_record(spline);
     VoCurve* made = VoFriend::constructCurve(record, true);
