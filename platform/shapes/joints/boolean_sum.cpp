@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
+#include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -53,6 +55,22 @@ zq_surface* sumUp(Surface loftU, Surface loftV, Surface corners, const double* w
     return sum.release();
 }
 
+/// Both lofts and what they have in common, from what there is along the edges of constant u and those of constant v.
+std::tuple<Surface, Surface, Surface> partsBetween(const SplineSet& edgesU, const SplineSet& edgesV,
+                                                   bool quintic, const double* factorsU,
+                                                   const double* factorsV) {
+    const auto row = quintic ? MS_hermite_row_quintic : MS_hermite_row_cubic;
+    const SplineSet basis = quintic ? MS_hermite_basis_quintic() : MS_hermite_basis_cubic();
+    std::vector<std::vector<double>> rows;
+    for (const auto& edge : edgesU) rows.push_back(row(edge.get()));
+    const bool areAny = !edgesU.empty();
+    return {Surface(MS_surface_from_curves_and_basis(edgesU, basis, false, factorsU)),
+            Surface(MS_surface_from_curves_and_basis(edgesV, basis, true, factorsV)),
+            Surface(areAny ? MS_hermite_tensor_surface(rows, basis, basis, edgesU[0]->dim,
+                                                       edgesU[0]->rational)
+                           : nullptr)};
+}
+
 zq_surface* booleanSum(const zq_surface* surface, bool quintic, const double* factors, const double* weights,
                        const BooleanSumParts& parts) {
     Surface loftU, loftV, corners;
@@ -62,17 +80,11 @@ zq_surface* booleanSum(const zq_surface* surface, bool quintic, const double* fa
     if (s && !zq_srf_mek(s.get(), 0, 0) && !zq_srf_chv_lnu(s.get(), 0, 1) && !zq_srf_chv_lnv(s.get(), 0, 1) &&
         !zq_srf_up_mu_mv(s.get(), std::max(least, s->u.degree), std::max(least, s->v.degree))) {
         const auto curves = quintic ? MS_boundary_hermite_curves_quintic : MS_boundary_hermite_curves_cubic;
-        const auto row = quintic ? MS_hermite_row_quintic : MS_hermite_row_cubic;
-        const SplineSet basis = quintic ? MS_hermite_basis_quintic() : MS_hermite_basis_cubic();
-        const SplineSet edgesU = curves(s.get(), false), edgesV = curves(s.get(), true);
         const double f[] = {factors ? factors[0] : 1, factors ? factors[1] : 1, factors ? factors[2] : 1,
                             factors ? factors[3] : 1};
         const double factorsU[] = {1, 1, f[1], f[3], 1, 1}, factorsV[] = {1, 1, f[0], f[2], 1, 1};
-        loftU.reset(MS_surface_from_curves_and_basis(edgesU, basis, false, factorsU));
-        loftV.reset(MS_surface_from_curves_and_basis(edgesV, basis, true, factorsV));
-        std::vector<std::vector<double>> rows;
-        for (const auto& edge : edgesU) rows.push_back(row(edge.get()));
-        corners.reset(MS_hermite_tensor_surface(rows, basis, basis, s->dim, s->rational));
+        std::tie(loftU, loftV, corners) =
+            partsBetween(curves(s.get(), false), curves(s.get(), true), quintic, factorsU, factorsV);
         for (zq_surface* part : {loftU.get(), loftV.get(), corners.get()}) {
             if (!part) continue;
             zq_srf_chv_lnu(part, surface->u.start(), surface->u.end());
@@ -125,6 +137,18 @@ zq_surface* MS_boolean_sum_cubic(const zq_surface* surface, const double* factor
 zq_surface* MS_boolean_sum_quintic(const zq_surface* surface, const double* weights,
                                    const BooleanSumParts& parts) {
     return booleanSum(surface, true, nullptr, weights, parts);
+}
+
+zq_surface* MS_boolean_sum_from_rows(SplineSet edgesU, SplineSet edgesV) {
+    for (SplineSet* rows : {&edgesU, &edgesV}) {
+        if (rows->size() != 6) return nullptr;
+        for (const bool again : {false, true})  // the first one collects the knots of all
+            for (size_t k = 1; k < rows->size(); ++k)
+                if (zq_bs_compat((*rows)[again ? k : 0].get(), (*rows)[again ? 0 : k].get()) != 0)
+                    return nullptr;
+    }
+    auto [loftU, loftV, corners] = partsBetween(edgesU, edgesV, true, nullptr, nullptr);
+    return sumUp(std::move(loftU), std::move(loftV), std::move(corners), nullptr, {});
 }
 
 zq_surface* MS_boolean_sum_from_curves(const zq_spline* startU, const zq_spline* endU,

@@ -1,6 +1,7 @@
 // Surfaces rebuilt from what others have along their edges.
 #pragma once
 #include "nurbs/fwd.h"
+#include "shapes/joints/hermite_surfaces.h"
 
 /// Make degree, domain and knots of one direction equal; both keep their shape, and a takes b's domain. 0, or -1 for
 /// surfaces that can't be used.
@@ -27,6 +28,10 @@ zq_surface* MS_boolean_sum_cubic(const zq_surface* surface, const double* factor
 /// The same with second derivatives.
 zq_surface* MS_boolean_sum_quintic(const zq_surface* surface, const double* weights = nullptr,
                                    const BooleanSumParts& parts = {});
+/// The surface with these places and first and second derivatives along its edges, in the order of
+/// `MS_boundary_hermite_curves_quintic`, from 0 to 1: along those of constant u, and those of constant v. In the corners both have to
+/// agree.
+zq_surface* MS_boolean_sum_from_rows(SplineSet edgesU, SplineSet edgesV);
 /// The surface between four curves that meet in its corners: those at the start and the end of u run along v, the others along
 /// u. It goes from one side to the other as the blend functions do, from 0 to 1. Curves with weights need the same ones
 /// where they meet.

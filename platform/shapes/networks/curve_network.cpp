@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/os/tasks.h"
-#include "nurbs/curves/knots.h"
 #include "shapes/networks/closed_face.h"
+#include "shapes/networks/drawn_sources.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
@@ -203,11 +203,8 @@ struct Network {
 
     Network(Graph whole, const NetworkOptions& options, std::span<const int> numbers)
         : graph(std::move(whole)) {
-        constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
-        const double stiffAngle =
-            options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle;
-        foldAtCollars(graph, options.gap, stiffAngle);
-        cutCreases(graph, options.creaseAngle, stiffAngle);
+        foldAtCollars(graph, options.gap, options.stiffAngle());
+        cutCreases(graph, options.creaseAngle, options.stiffAngle());
         if (options.foldsAlongLines) findLeaps(graph);
         joinSides(graph);
         loops = curvesRound(graph, numbers);
@@ -323,13 +320,7 @@ void tellDents(const Graph& graph, std::vector<NetworkFace>& faces, double gap) 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
                                           double* missed, std::vector<NetworkEdge>* edges, int* open,
                                           int* openEnds, int* idle) {
-    std::vector<Source> sources;
-    std::vector<int> numbers;  // of the curves that can be used
-    for (const NetworkCurve& curve : curves)
-        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
-            sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
-            numbers.push_back(static_cast<int>(&curve - curves.data()));
-        }
+    const auto [sources, numbers] = DrawnSources(curves);
     Patches patches = patchesBetween(sources, options, numbers, missed, openEnds, idle);
     closeAnyway(patches, sources, options, numbers);
     Graph& divided = patches.graph;

@@ -1,5 +1,6 @@
 // A smooth patchwork through curves that cross: docs/networks.md tells how.
 #pragma once
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -21,6 +22,12 @@ struct NetworkOptions {
     bool foldsAlongLines = true;  ///< also at smaller angles, where straight lines leave no smooth way
     int mostSpans = 8;            ///< of a face, in either direction
     bool sharesKnots = false;     ///< faces side by side have the same knots along each other
+
+    /// The least angle of a fold between straight lines.
+    double stiffAngle() const {
+        constexpr double kLeast = 1e-3;  // less may come from crossings that aren't quite exact
+        return foldsAlongLines ? std::max(angle, kLeast) : creaseAngle;
+    }
 };
 
 /// Of a curve, by shares of it. Where a ring goes on over its seam, `to` is larger than 1.
