@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "base/os/tasks.h"
@@ -32,9 +34,12 @@ PaintPicture::Tile tileOf(const PaintLayer& layer, const PaintPicture& painting,
                            layer.picture.width() == painting.width() &&
                            layer.picture.height() == painting.height();
     if (isInPlace) return layer.picture.tiles()[index];
-    auto pixels = std::make_shared<PaintPicture::TilePixels>();
     const int64_t left = static_cast<int64_t>(index % across) * kSide - layer.offset[0];
     const int64_t bottom = static_cast<int64_t>(index / across) * kSide - layer.offset[1];
+    if (left + kSide <= 0 || bottom + kSide <= 0 || left >= layer.picture.width() ||
+        bottom >= layer.picture.height())
+        return {};
+    auto pixels = std::make_shared<PaintPicture::TilePixels>();
     for (int64_t y = 0; y < kSide; ++y)
         for (int64_t x = 0; x < kSide; ++x)
             if (left + x >= 0 && left + x < layer.picture.width() && bottom + y >= 0 &&
@@ -54,6 +59,37 @@ PaintPicture::Tile over(const PaintPicture::Tile& top, const PaintPicture::Tile&
     return {{}, std::move(mixed)};
 }
 
+/// What a mask or a stencil leaves of a tile. `cover` is the part of it that lies there.
+PaintPicture::Tile cut(const PaintPicture::Tile& tile, const PaintPicture::Tile& cover,
+                       const PaintLayer& mask) {
+    if (!tile.pixels && tile.plain[3] == 0) return tile;
+    const auto left = [&](PaintPixel pixel, PaintPixel above) {
+        const float covered = static_cast<float>(above[3]) / 255;
+        const float taken = mask.mode == PaintMode::Mask ? 1 - covered : covered;
+        const float kept = static_cast<float>(pixel[3]) * (1 - taken * std::min(mask.opacity, 1.0F));
+        pixel[3] = static_cast<uint8_t>(std::lround(kept));
+        return pixel;
+    };
+    if (!tile.pixels && !cover.pixels) return {left(tile.plain, cover.plain), nullptr};
+    auto pixels = std::make_shared_for_overwrite<PaintPicture::TilePixels>();
+    for (size_t i = 0; i < pixels->size(); ++i)
+        (*pixels)[i] = left(tile.pixels ? (*tile.pixels)[i] : tile.plain,
+                            cover.pixels ? (*cover.pixels)[i] : cover.plain);
+    return {{}, std::move(pixels)};
+}
+
+std::vector<const PaintLayer*> layersThatCount(const LayerStack& stack) {
+    std::unordered_set<qxOS::Uuid> idle;  // folders
+    for (const PaintFolder& folder : stack.folders)
+        if (!folder.isActive || idle.contains(folder.folder.item)) idle.insert(folder.handle.item);
+    std::vector<const PaintLayer*> layers;
+    for (const PaintLayer& layer : stack.layers)
+        if (layer.isActive && layer.opacity > 0 && stack.activeModes[static_cast<size_t>(layer.mode)] &&
+            !idle.contains(layer.folder.item))
+            layers.push_back(&layer);
+    return layers;
+}
+
 }  // namespace
 
 PntHandle PNT_add_layer(LayerStack& stack, std::string name, PaintPicture picture) {
@@ -71,15 +107,22 @@ PaintLayer* PNT_find_layer(LayerStack& stack, const PntHandle& handle) {
 }
 
 PaintPicture PNT_composite(const LayerStack& stack) {
-    PaintPicture painting(stack.width, stack.height);
-    bool isFirst = true;
-    for (const PaintLayer& layer : stack.layers) {
-        if (layer.mode != PaintMode::Image || !layer.isVisible || !(layer.opacity > 0)) continue;
-        const bool isAlone = std::exchange(isFirst, false) && layer.opacity >= 1;
+    const std::vector<const PaintLayer*> layers = layersThatCount(stack);
+    std::unordered_map<qxOS::Uuid, std::vector<const PaintLayer*>> masks;  // by what they cut
+    for (const PaintLayer* layer : layers)
+        if (layer->mode != PaintMode::Image)
+            for (const PntHandle& owner : layer->owners) masks[owner.item].push_back(layer);
+    PaintPicture painting(stack.width, stack.height, stack.background);
+    bool isFirst = stack.background[3] == 0;
+    for (const PaintLayer* layer : layers) {
+        if (layer->mode != PaintMode::Image || !layer->isVisible) continue;
+        const bool isAlone = std::exchange(isFirst, false) && layer->opacity >= 1;
+        const std::vector<const PaintLayer*>& cutBy = masks[layer->handle.item];
         qxUtil::parallelFor(painting.tiles().size(), 1, [&](size_t i) {
-            const PaintPicture::Tile tile = tileOf(layer, painting, i);
-            painting.setTile(i,
-                             isAlone ? tile : over(tile, painting.tiles()[i], std::min(layer.opacity, 1.0F)));
+            PaintPicture::Tile tile = tileOf(*layer, painting, i);
+            for (const PaintLayer* mask : cutBy) tile = cut(tile, tileOf(*mask, painting, i), *mask);
+            painting.setTile(
+                i, isAlone ? tile : over(tile, painting.tiles()[i], std::min(layer->opacity, 1.0F)));
         });
     }
     return painting;

@@ -157,6 +157,9 @@ TEST_F(Canvases, ArePaintedOnWhereWindowsLookStraightAtThem) {
     EXPECT_FALSE(SID_is_usable(*near, top));
     near->viewPoint = CameraView(top).eyePoint();
     EXPECT_TRUE(SID_is_usable(*near, top));
+    near->painting.activeModes[0] = false;
+    EXPECT_FALSE(SID_is_usable(*near, top));
+    near->painting.activeModes[0] = true;
     DISP_hide(near->plane);
     EXPECT_FALSE(SID_is_usable(*near, top));
     EXPECT_TRUE(SID_is_usable(*near, top, true));

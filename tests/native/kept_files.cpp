@@ -24,6 +24,7 @@
 #include "commands/trim/curve_trim.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_patchwork.h"
+#include "display/canvases/shapes.h"
 #include "display/entities/displayables.h"
 #include "display/views/windows.h"
 #include "events/events.h"
@@ -522,6 +523,21 @@ TEST_F(KeptFiles, HaveGraphs) {
     ASSERT_EQ(graphs[0]->results.size(), 1U);
     EXPECT_EQ(graphs[0]->results[0].shapes.size(), 5U);
     EXPECT_EQ(graphs[0]->results[0].hidden.size(), 3U);
+}
+
+/// From before they had folders, masks cut other layers, and shapes had strokes.
+TEST_F(KeptFiles, HaveCanvases) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/canvas.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const qxSid::Canvas* const canvas = SID_first();
+    ASSERT_TRUE(canvas && canvas->painting.layers.size() == 3 && canvas->texts.size() == 1);
+    EXPECT_EQ(canvas->painting.layers[2].mode, PaintMode::Mask);
+    EXPECT_TRUE(canvas->painting.folders.empty());
+    const PaintPicture seen = SID_seen(*canvas);
+    EXPECT_EQ(seen.pixel(5, 5), (PaintPixel{255, 255, 255, 255}));
+    EXPECT_EQ(seen.pixel(120, 20), (PaintPixel{128, 128, 255, 255}));
+    EXPECT_EQ(seen.pixel(40, 40), (PaintPixel{255, 127, 127, 255}));
 }
 
 /// Files once knew lights by their nodes alone.

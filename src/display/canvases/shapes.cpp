@@ -131,7 +131,7 @@ void closeGaps(const std::vector<Chain>& chains, std::vector<PaintLine>& lines) 
 
 }  // namespace
 
-std::vector<PaintLine> SID_Shape::outline() const {
+std::vector<PaintLine> SID_Shape::outline(bool closed) const {
     DISP_settle(this);
     const qxSid::Canvas* const canvas = SID_canvas_of(support(0));
     if (!canvas || !areThere()) return {};
@@ -147,7 +147,7 @@ std::vector<PaintLine> SID_Shape::outline() const {
     std::vector<PaintLine> lines;
     for (const Chain& chain : chains)
         for (size_t i = 1; i < chain.size(); ++i) lines.push_back({chain[i - 1], chain[i]});
-    closeGaps(chains, lines);
+    if (closed) closeGaps(chains, lines);
     return lines;
 }
 
@@ -163,8 +163,15 @@ SID_Shape* add(std::unique_ptr<SID_Shape> shape, const char* name) {
     return static_cast<SID_Shape*>(added);
 }
 
+std::vector<PaintLine> borderOf(const PaintPicture& picture) {
+    const double right = picture.width(), top = picture.height();
+    return {{{0, 0}, {right, 0}}, {{right, 0}, {right, top}}, {{right, top}, {0, top}}, {{0, top}, {0, 0}}};
+}
+
 void paint(const SID_Shape& shape, PaintPicture& picture) {
-    const std::vector<PaintLine> lines = shape.outline();
+    std::vector<PaintLine> lines = shape.outline();
+    if (lines.empty()) return;
+    const std::vector<PaintLine> stroke = shape.strokeIsOpen ? shape.outline(false) : lines;
     constexpr double kFar = std::numeric_limits<double>::max();
     Point2 from(kFar, kFar), to(-kFar, -kFar);
     for (const PaintLine& line : lines)
@@ -173,11 +180,24 @@ void paint(const SID_Shape& shape, PaintPicture& picture) {
     const double across = std::max(to[0] - from[0], 1.0), up = std::max(to[1] - from[1], 1.0);
     const AR_PreparedMap fill(shape.fill);
     const auto level = [](float value) { return uint8_t(std::lround(std::clamp(value, 0.0F, 255.0F))); };
+    if (shape.isInverse) std::ranges::copy(borderOf(picture), std::back_inserter(lines));
     PNT_fill(picture, lines, [&](double x, double y) {
         const AR_Rgba color = fill.at(float((x - from[0]) / across), float((y - from[1]) / up),
                                       float(1 / across), float(1 / up), {});
         return PaintPixel{level(color[0]), level(color[1]), level(color[2]), level(255 * shape.opacity)};
     });
+    PNT_stroke(picture, stroke, shape.strokeWidth, [&](double, double) { return shape.strokeColor; });
+}
+
+/// What the shapes on a layer are painted over. A mask stays what it was; others get a picture above them.
+PaintPicture groundOn(const LayerStack& painting, const qxOS::Uuid& id) {
+    LayerStack ground(painting.width, painting.height);
+    for (const PaintLayer& layer : painting.layers)
+        if (layer.handle.item == id && layer.mode != PaintMode::Image) {
+            PNT_add_layer(ground, "", layer.picture);
+            std::ranges::copy(layer.offset, ground.layers.back().offset);
+        }
+    return PNT_composite(ground);
 }
 
 }  // namespace
@@ -232,18 +252,21 @@ PaintPicture SID_seen(const qxSid::Canvas& canvas) {
     std::map<qxOS::Uuid, PaintPicture> painted;  // by the layers that the shapes lie on
     for (const SID_Shape* shape : SID_shapes(canvas))
         if (!DISP_is_hidden(shape)) {
-            const auto [picture, isNew] = painted.try_emplace(qxOS::Uuid(shape->layer));
-            if (isNew) picture->second = PaintPicture(canvas.painting.width, canvas.painting.height);
+            const qxOS::Uuid layer(shape->layer);
+            const auto [picture, isNew] = painted.try_emplace(layer);
+            if (isNew) picture->second = groundOn(canvas.painting, layer);
             paint(*shape, picture->second);
         }
-    LayerStack all(canvas.painting.width, canvas.painting.height);
+    LayerStack all = canvas.painting;  // which shares its tiles
+    all.layers.clear();
     for (const PaintLayer& layer : canvas.painting.layers) {
-        all.layers.push_back(layer);  // which shares its tiles
+        all.layers.push_back(layer);
         const auto on = painted.find(layer.handle.item);
         if (on == painted.end()) continue;
-        PNT_add_layer(all, "", std::move(on->second));
-        all.layers.back().opacity = layer.opacity;
-        all.layers.back().isVisible = layer.isVisible;
+        if (layer.mode == PaintMode::Image) all.layers.push_back(layer);  // what cuts it cuts its shapes
+        PaintLayer& shapes = all.layers.back();
+        shapes.picture = std::move(on->second);
+        std::ranges::fill(shapes.offset, 0);
         painted.erase(on);
     }
     for (auto& [layer, picture] : painted) PNT_add_layer(all, "", std::move(picture));

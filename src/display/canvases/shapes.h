@@ -1,5 +1,6 @@
-// Shapes that are painted on canvases: areas within lines that were drawn there, or within curves of the scene. A shape finds its outline
-// when somebody asks for it. So it follows its curves, leaves and returns with them, and goes with its canvas.
+// Shapes that are painted on canvases: areas within lines that were drawn there, or within curves of the scene, and strokes along these. A
+// shape finds its outline when somebody asks for it. So it follows its curves, leaves and returns with them, and goes with its canvas. On a
+// layer that is a mask or a stencil it cuts the layers that this one cuts.
 #pragma once
 #include <array>
 #include <functional>
@@ -24,15 +25,19 @@ class SID_Shape final : public DISP_ContactMeasure {
     bool isSupported() const override { return support(0) && support(0)->kind() == DISP_PLANE; }
     void follow() override { clearCurves(); }
 
-    /// In pixels of its canvas; straight lines close it between loose ends. Empty while there is no canvas.
-    std::vector<PaintLine> outline() const;
+    /// In pixels of its canvas; straight lines close it between loose ends, if they shall. Empty while there is no canvas.
+    std::vector<PaintLine> outline(bool closed = true) const;
 
     std::vector<double> picked;          ///< parameters of the curves
     std::vector<qxLinear::Point> drawn;  ///< corners, in pixels
     std::array<uint32_t, 4>
         layer{};  ///< the identifier of the layer that it lies on; without one, it lies on all of them
     AR_ColorMap fill{0, 0, 0};  ///< a texture is as large as the shape; one of kind "File" shows an image
-    float opacity = 1;
+    float opacity = 1;          ///< of what fills it
+    bool isInverse = false;     ///< all is filled that lies outside of it
+    float strokeWidth = 0;      ///< in pixels
+    PaintPixel strokeColor{0, 0, 0, 255};
+    bool strokeIsOpen = false;  ///< it ends at loose ends
 
     template <class Io>
     void fields(Io& io) {
@@ -41,6 +46,10 @@ class SID_Shape final : public DISP_ContactMeasure {
         io("layer", layer);
         io("fill", fill);
         io("opacity", opacity, Range(0, 1));
+        io("isInverse", isInverse, Since(2));
+        io("strokeWidth", strokeWidth, AtLeast(0), Since(2));
+        io("strokeColor", strokeColor, Since(2));
+        io("strokeIsOpen", strokeIsOpen, Since(2));
     }
 };
 

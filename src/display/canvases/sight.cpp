@@ -18,7 +18,7 @@ bool SID_is_usable(const qxSid::Canvas& canvas, const VO_Window* window, bool ev
     constexpr int kHidesCanvases = 37;
     const CameraView view(window);
     if (!canvas.plane || !view.hasCamera() || WIN_draw_mode_test(window, kHidesCanvases)) return false;
-    if (!evenHidden && DISP_is_hidden(canvas.plane)) return false;
+    if (!evenHidden && (DISP_is_hidden(canvas.plane) || !canvas.painting.activeModes[0])) return false;
     if (!canvas.isFacing(view.direction())) return false;
     const Point from = canvas.viewPoint * view.toPlaneMatrix();
     return !canvas.isOverlay || (canvas.isPerspective == view.isPerspective() &&

@@ -1,10 +1,23 @@
-// Canvases, behind the planes that they lie on: their layers, then each part of the pictures that isn't plain.
+// Canvases, behind the planes that they lie on: their layers and folders, then each part of the pictures that isn't plain.
 #include "display/canvases/canvas.h"
+
+#include <unordered_set>
 
 #include "display/entities/planes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "universe/universe.h"
+
+template <class Io>
+static void fields(Io& io, PntHandle& handle) {
+    std::array<uint32_t, 4> stack = handle.stack.get(), item = handle.item.get();
+    io(stack, item);
+    handle = {qxOS::Uuid(stack), qxOS::Uuid(item)};
+}
+template <class Io>
+static void fields(Io& io, PaintFolder& folder) {
+    io(folder.handle, folder.name, folder.isActive, folder.folder);
+}
 
 namespace {
 
@@ -39,6 +52,23 @@ PaintPicture readPicture(hpfReadInterface& read) {
     return picture;
 }
 
+/// How layers belong together.
+template <class Io>
+void walkOrder(Io& io, LayerStack& painting) {
+    io(painting.background, painting.activeModes, painting.current, painting.selection, painting.folders,
+       painting.groups);
+    for (PaintLayer& layer : painting.layers) io(layer.isActive, layer.folder, layer.owners);
+}
+
+/// Each can lie in one before it: so none lies in itself.
+void untangle(std::vector<PaintFolder>& folders) {
+    std::unordered_set<qxOS::Uuid> before;
+    for (PaintFolder& each : folders) {
+        if (!before.contains(each.folder.item)) each.folder = {};
+        before.insert(each.handle.item);
+    }
+}
+
 void readCanvas(hpfReadInterface& read) {
     auto* const plane = read.io.lookAtReference<VO_Displayable>();
     int32_t width = 0, height = 0;
@@ -53,10 +83,17 @@ void readCanvas(hpfReadInterface& read) {
         walk(read.io, layer, id);
         layer.handle = {canvas->painting.id, qxOS::Uuid(id)};
         layer.picture = readPicture(read);
-        if (layer.picture.isEmpty()) return read.io.rejectPacket();
+        const bool isMode = layer.mode >= PaintMode::Image && layer.mode <= PaintMode::Stencil;
+        if (layer.picture.isEmpty() || !isMode) return read.io.rejectPacket();
     }
     read.io.chunk();
     read.io(canvas->texts);
+    read.io.chunk();
+    walkOrder(read.io, canvas->painting);
+    untangle(canvas->painting.folders);
+    const PaintLayer* const current = PNT_find_layer(canvas->painting, canvas->painting.current);
+    if (current && current->mode != PaintMode::Image)
+        canvas->painting.current = {};  // users begin with pictures
     if (qxSid::Canvas* put = SID_put_on_plane(std::move(canvas), plane))
         read.io.definePartReferenceId(read.io.getPacketReference(), put);
 }
@@ -90,6 +127,8 @@ void write(hpfWriteInterface& out, const qxSid::Canvas& canvas) {
     }
     out.io.chunk();
     out.io(canvas.texts);
+    out.io.chunk();
+    walkOrder(out.io, const_cast<LayerStack&>(painting));
     out.io.endPacket();
 
     for (uint32_t i = 0; i < painting.layers.size(); ++i) {
