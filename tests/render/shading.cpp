@@ -3,12 +3,15 @@
 
 #include <cmath>
 #include <cstdio>
+#include <numbers>
 
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "base/os/files.h"
 #include "images/encode.h"
 #include "render/shading/looks.h"
 #include "render/shading/reflectance.h"
+#include "render/shading/surface_points.h"
 #include "scene/places/transform.h"
 #include "shading/environment.h"
 #include "shading/lights.h"
@@ -161,6 +164,43 @@ TEST_F(Looks, OfBumpsTurnWithTheirHeights) {
     const float bumped = seen(across);
     ramp.active = false;
     EXPECT_LT(bumped, seen(across) - 1) << "the height grows upwards: the surface leans back";
+}
+
+/// In a mirrored place, and twice as large there.
+TEST_F(Looks, OfSurfacesGoByTheirCurvatureAndTheirLengths) {
+    qxLinear::AffineMatrix place;
+    place[0][0] = -2, place[1][1] = 2, place[2][2] = 2;
+    const auto ball = face_tests::makeSphere(2);
+    const auto bendFrom = [&](const Point& eye) {
+        const std::optional<AR_ShadedPoint> at =
+            AR_SurfacePoints(*ball, place, object).at(0.3F, 0.4F, 0.01F, 0.01F, eye);
+        EXPECT_NEAR(Vector(at->point).length(), 4, 1e-6);
+        EXPECT_GE(dot(at->normal, at->eye), 0);
+        EXPECT_NEAR(at->curvatures[1], at->curvatures[0], 1e-3);
+        return at->curvatures[0];
+    };
+    const double bend = bendFrom({});
+    EXPECT_NEAR(std::abs(bend), 0.25, 1e-3);
+    EXPECT_EQ(bendFrom({50, 0, 0}), bend) << "it doesn't go by where one looks from";
+    object.turned = true;
+    EXPECT_EQ(bendFrom({}), -bend);
+
+    // It grows steeper along v, as a parabola does.
+    const auto slope = face_tests::makeSheet(12, 4, [](double, double y) { return y * y / 2; });
+    const auto lengthTo = [](double y) { return (y * std::hypot(1, y) + std::asinh(y)) / 2; };
+    shader->shading.model = AR_ShadingModel::Lightsource;
+    shader->color.texture = AR_OwnedTexture(Ir_CreateTexture("Ramp"));
+    AR_TextureInfo& ramp = *shader->color.texture.get();
+    ramp.uRepeat = ramp.vRepeat = 1;
+    ramp.data.as<AR_RampTexture>()->entries = {{0, {0, 0, 0}, 0}, {1, {200, 0, 0}, 1}};
+    for (const bool isEven : {false, true}) {
+        ramp.chordLength = isEven;
+        const AR_SurfacePoints points(*slope, place, object);
+        for (const float v : {0.2F, 0.5F, 0.8F}) {
+            const double y = 4 * double{v}, share = isEven ? lengthTo(y) / lengthTo(4) : double{v};
+            EXPECT_NEAR(colorAt(*points.at(0.3F, v, 0.001F, 0.001F, {0, 0, 50}))[0], 200 * share, 1.5) << v;
+        }
+    }
 }
 
 TEST_F(Looks, AreLitByAnImageAsByAmbientLight) {

@@ -75,7 +75,11 @@ class Bumps {
 
  private:
     double heightAt(const AR_ShadedPoint& at, float u, float v, const Vector& aside) const {
-        const AR_Spot spot{.point = at.point + aside, .normal = at.normal, .size = at.size};
+        const AR_Spot spot{.point = at.point + aside,
+                           .normal = at.normal,
+                           .size = at.size,
+                           .curvatures = {at.curvatures[0], at.curvatures[1]},
+                           .toEven = at.toEven};
         return double{m_map.at(at.u + u, at.v + v, at.uWidth, at.vWidth, spot)[3]};
     }
 
@@ -171,7 +175,9 @@ class AR_Look::Layer {
                            .direction = mirrored(at.eye, at.normal),
                            .size = at.size,
                            .facing = dot(at.normal, at.eye),
-                           .eye = Vector(at.point) + at.eye * at.distance};
+                           .curvatures = {at.curvatures[0], at.curvatures[1]},
+                           .eye = Vector(at.point) + at.eye * at.distance,
+                           .toEven = at.toEven};
         return map.at(at.u, at.v, at.uWidth, at.vWidth, spot);
     }
 

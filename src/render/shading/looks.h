@@ -19,6 +19,8 @@ struct AR_ShadedPoint {
     float uWidth = 0, vWidth = 0;         ///< what of them the sample covers
     qxLinear::Vector alongU{}, alongV{};  ///< how the point moves with u and v
     double size = 0;                      ///< the length that the sample covers
+    double curvatures[2] = {};            ///< of the surface, the smaller one first
+    std::array<float, 2> toEven{};        ///< from u and v to those that grow evenly along the surface
 };
 
 using AR_Lamps = std::vector<std::shared_ptr<const AR_Lamp>>;
