@@ -55,6 +55,26 @@ TEST(Patterns, BecomeTheirMeanWhereTheSampleIsWide) {
     EXPECT_NEAR(mean("sRock")[3], 0.5, 1e-4);
 }
 
+/// The mean of the single places, however wide the sample is and wherever it lies.
+TEST(Patterns, OfVeinsShowTheirMean) {
+    const auto marble = make("Marble");
+    auto& veins = *marble->data.as<AR_VeinTexture>();
+    veins.diffusion = 0.2F;
+    EXPECT_THAT(at(marble, 0.3F, 0.04F), IsColor(AR_Rgba{76, 0, 0, 0.0894F}));
+    const float beside = 0.5F * std::exp(-(0.5F - 0.1F) / 0.2F);
+    EXPECT_NEAR(at(marble, 0.3F, 0.25F)[1], 255 * (1 - beside), 0.02);
+    EXPECT_NEAR(at(marble, 0.3F, 0.75F)[1], 255 * (1 - beside), 0.02);
+    const auto prepared = AR_prepare(*marble.get());
+    for (const float width : {0.03F, 0.4F, 3.3F})
+        for (const float v : {0.02F, 0.31F, 0.97F}) {
+            constexpr int kSteps = 20000;
+            double sum = 0;
+            for (int i = 0; i < kSteps; ++i)
+                sum += double{at(marble, 0, v + width * ((float(i) + 0.5F) / kSteps - 0.5F))[1]};
+            EXPECT_NEAR(prepared->at(0, v, width, width, {})[1], sum / kSteps, 0.1) << width << " at " << v;
+        }
+}
+
 TEST(Patterns, GoByHowTheSurfaceIsBentAndTurned) {
     const auto curvature = make("Curvature"), highlight = make("Directional");
     curvature->data.as<AR_CurvatureTexture>()->ramp = {};

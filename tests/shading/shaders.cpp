@@ -121,10 +121,11 @@ TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
 
 TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
     for (const char* kind :
-         {"Ball",     "Bulge",   "Checker",    "Chrome",  "Cloth",  "Cube",      "Curvature", "Directional",
-          "file",     "Fractal", "Geometric",  "Granite", "Grid",   "Highlight", "Leather",   "Mount",
-          "Mountain", "Noise",   "Projection", "sFile",   "Ramp",   "sRock",     "Sky",       "Snow",
-          "Sphere",   "Stencil", "Volume",     "Water",   "sCloud", "sFractal",  "sMarble",   "sWood"}) {
+         {"Ball",        "Bulge",    "Checker",  "Chrome",    "Cloth",      "Cube",   "Curvature",
+          "Directional", "file",     "Fractal",  "Geometric", "Granite",    "Grid",   "Highlight",
+          "Leather",     "Mount",    "Mountain", "Noise",     "Projection", "sFile",  "Ramp",
+          "sRock",       "Sky",      "Snow",     "Sphere",    "Stencil",    "Volume", "Water",
+          "sCloud",      "sFractal", "sMarble",  "sWood",     "Marble"}) {
         SCOPED_TRACE(kind);
         const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
         ASSERT_TRUE(texture);
