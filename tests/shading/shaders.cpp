@@ -310,7 +310,7 @@ TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
     ASSERT_TRUE(Aa_channel_create(item, 32));  // the eccentricity, of this model alone
 
     Ir_set_shading_model(shader, AR_ShadingModel::Phong);
-    EXPECT_FLOAT_EQ(shader->shading.diffuse, 0.4F);
+    EXPECT_FLOAT_EQ(shader->shading.diffuse.number(), 0.4F);
     EXPECT_TRUE(shader->shading.specular.texture);
     EXPECT_EQ(AI_find_channel_for_field(item, 20), diffuse);
     EXPECT_FALSE(AI_find_channel_for_field(item, 32));
