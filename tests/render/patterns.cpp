@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "render/textures/prepared.h"
+#include "render/textures/projection_moves.h"
 #include "scene/places/transform.h"
 #include "shading/textures/textures.h"
 
@@ -131,6 +132,20 @@ TEST(Patterns, AreThrownThroughSpace) {
     const AR_Rgba places = AR_prepare_parameters(*projection.get())->at(0, 0, 0, 0, {.point = {0.5, 0.5, 0}});
     EXPECT_TRUE(std::abs(places[0] - 0.75) < 1e-5 && std::abs(places[1] - 0.75) < 1e-5);
     EXPECT_FALSE(AR_prepare_parameters(*make("Ramp").get()));
+
+    // From (0.5, 0.5) on, so far to a side of the image.
+    shot.type = 1;
+    const auto moves = AR_prepare_projection_moves(*projection.get());
+    const auto moved = [&](double x, double y) {
+        const AR_Rgba color = moves->at(0.5F, 0.5F, 0, 0, {.point = {x, y, 0}});
+        return AR_rgb_to_hsv(color[0] / 255, color[1] / 255, color[2] / 255);
+    };
+    EXPECT_NEAR(moved(0.5, 0.5).value, 0, 1e-6);
+    EXPECT_NEAR(moved(0.5, 0.9).value, 0.4, 1e-5);
+    EXPECT_NEAR(moved(0.5, 0.9).hue, 0, 1e-3);
+    EXPECT_NEAR(moved(0.7, 0.5).hue, 90, 1e-3);
+    EXPECT_NEAR(moved(0.5, 0.1).hue, 180, 1e-3);
+    EXPECT_NEAR(moved(0.3, 0.5).hue, 270, 1e-3);
 
     shot.image.texture = make("Checker");
     shot.image.texture->blurMultiplier = 1;
