@@ -225,6 +225,15 @@ TEST_F(Looks, HaveTheShadowsOfSpotLights) {
     }
     EXPECT_EQ(seenAt(dark, 0, 0, 1), seenAt(lit, 0, 0, 1)) << "the ball's own top";
 
+    // Seen through an aside ball, the floor is dark on that side alone.
+    DagTransform aside = DAG_transform_get(ball);
+    aside.translation[0] = 1.5, aside.translation[1] = 0.6;
+    DAG_transform_set(ball, aside);
+    const AR_Lamps other = AR_lamps_for(object, &environment, AR_shadows_of(AR_bodies(nullptr, true).all));
+    EXPECT_EQ(seenAt(other, 3, 1.2, -4)[0], 0);
+    for (const auto& [x, y] : {std::pair(-3.0, 1.2), {3.0, -1.2}, {-3.0, -1.2}, {1.2, 3.0}})
+        EXPECT_EQ(seenAt(other, x, y, -4), seenAt(lit, x, y, -4)) << x << ", " << y;
+
     // What shows the background alone is covered by the shadow.
     environment.background.color = {100, 100, 100};
     const AR_Surroundings grey(environment);

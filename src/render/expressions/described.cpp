@@ -117,11 +117,11 @@ constexpr Known kSpot[] = {kDecay,
                            {"dropoff", "dropoff", 0, 0},
                            {"cutoff", "spread", 40, 2, 179},
                            {"penumbra", "penumbra", -1},
-                           {"shadow_size", "resolution", 512, 2, 8192},
+                           {"shadow_size", "resolution", 512, 2, 4096},
                            {"edge_quality", "edge_quality", 2, 1, 20},
                            {"min_depth", "min_depth", 0.05F, 0},
                            {"blend_offset", "blend_offset", 1, 0},
-                           {"fog_samples", "fog_samples", 50, 4, 8192}};
+                           {"fog_samples", "fog_samples", 50, 4, 4096}};
 
 const RR_ExpNode* findValue(std::span<const AR_Described> values, std::string_view name) {
     const auto found = std::ranges::find(values, name, &AR_Described::name);

@@ -84,7 +84,7 @@ AR_Shadows AR_shadows_of(std::span<const AR_Body> bodies) {
         const std::unique_ptr<const AR_Lamp> lamp = AR_prepare(*light, nullptr);
         const std::optional<AR_View> view = lamp ? lamp->view() : std::nullopt;
         if (!view) continue;
-        DepthPicture depths(*view, std::clamp(light->look->spot.resolution, 2, 8192));
+        DepthPicture depths(*view, std::clamp(light->look->spot.resolution, 2, 4096));
         for (const AR_Body& body : bodies) depths.draw(body);
         shadows[light] = std::make_shared<AR_ShadowPicture>(std::move(depths.picture));
     }

@@ -130,7 +130,7 @@ class AR_Look::Layer {
           m_translucence(double{shader.translucence}),
           m_translucenceDepth(double{shader.translucenceDepth}),
           m_opacityDepth(shader.opacityDepth),
-          m_occlusion(shader),
+          m_occlusion(shader, m_diffuse.texture != nullptr),
           m_matte(shader.matteFraction),
           m_reflectsBackground(shader.reflectBackground),
           m_showsBackground(shader.useBackgroundColor),

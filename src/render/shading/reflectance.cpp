@@ -4,8 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "shading/textures/textures.h"
-
 using qxLinear::Vector;
 
 AR_Highlight::AR_Highlight(const AR_Shading& shading)
@@ -62,8 +60,8 @@ double AR_edge_reflection(const AR_Shading& shading, double cosine) {
     return edge + (1 - edge) * (1 - std::clamp(double{shading.specularRolloff}, 0.0, 1.0));
 }
 
-AR_OcclusionMap::AR_OcclusionMap(const AR_ShaderInfo& shader)
-    : m_isMapped(shader.shading.diffuse.texture && shader.shading.diffuse.texture->active),
+AR_OcclusionMap::AR_OcclusionMap(const AR_ShaderInfo& shader, bool isMapped)
+    : m_isMapped(isMapped),
       m_diffuse(double{shader.shading.diffuse.number()}),
       m_contrast(double{shader.aoContrast}),
       m_exponent(std::pow(8, -double{shader.aoConcentration})) {}

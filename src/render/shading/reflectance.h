@@ -36,7 +36,7 @@ struct AR_Occlusion {
 /// A texture on a shader's diffuse value has the places that see little darker. A plain value darkens nothing else.
 class AR_OcclusionMap {
  public:
-    explicit AR_OcclusionMap(const AR_ShaderInfo& shader);
+    AR_OcclusionMap(const AR_ShaderInfo& shader, bool isMapped);
     /// `value` is what the texture has there, or the plain value.
     AR_Occlusion at(float value) const;
 

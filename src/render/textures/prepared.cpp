@@ -1,6 +1,7 @@
 // What all textures have in common: placement, smearing, colour balance and overlays.
 #include "render/textures/prepared.h"
 
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -14,7 +15,7 @@ constexpr float kFarthest = 1e6F;
 /// Calls `read` with the spot as it is for textures that lie on something else than the surface's parameters.
 template <class Read>
 AR_Rgba readElsewhere(const AR_Spot& spot, Read read) {
-    if (spot.toEven == AR_Spot().toEven) return read(spot);
+    if (std::bit_cast<uint64_t>(spot.toEven) == 0) return read(spot);  // mostly: nothing is to be copied
     AR_Spot there = spot;
     there.toEven = {};
     return read(there);
@@ -128,7 +129,8 @@ class OnSurface final : public AR_PreparedTexture {
     AR_Rgba at(float u, float v, float uWidth, float vWidth, const AR_Spot& spot,
                AR_Rgba under) const override {
         if (!(std::abs(u) < kFarthest && std::abs(v) < kFarthest)) return under;
-        const float ownU = u + m_even * spot.toEven[0], ownV = v + m_even * spot.toEven[1];
+        const float ownU = m_goesByLength ? u + spot.toEven[0] : u;
+        const float ownV = m_goesByLength ? v + spot.toEven[1] : v;
         // The end of a surface belongs to its last tile.
         const float insideU = ownU == 1 ? kAlmostOne : ownU, insideV = ownV == 1 ? kAlmostOne : ownV;
         float x = m_u.at(insideU, insideV), y = m_v.at(insideU, insideV);
@@ -160,7 +162,7 @@ class OnSurface final : public AR_PreparedTexture {
           m_v(std::sin(angle), std::cos(angle), 0.5F - 0.5F * std::cos(angle) - 0.5F * std::sin(angle),
               t.vCoverage, t.vTranslate, t.vWrap, t.vRepeat, t.vOffset),
           m_hasWindow(m_u.isWindow() || m_v.isWindow()),
-          m_even(t.chordLength),
+          m_goesByLength(t.chordLength),
           m_staggers(t.stagger ? 0.5F : 0),
           m_mirrors(t.mirror),
           m_tileEnds(t.mirror ? 0.9999F : 1),
@@ -176,9 +178,9 @@ class OnSurface final : public AR_PreparedTexture {
     }
 
     Tiling m_u, m_v;
-    bool m_hasWindow;
-    float m_even, m_staggers, m_mirrors;  ///< 0 for those that don't
-    float m_tileEnds;                     ///< what ends a mirrored tile must not begin the next one
+    bool m_hasWindow, m_goesByLength;
+    float m_staggers, m_mirrors;  ///< 0 for those that don't
+    float m_tileEnds;             ///< what ends a mirrored tile must not begin the next one
     float m_uScale, m_vScale;
     Common m_common;
 };
