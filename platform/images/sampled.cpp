@@ -77,7 +77,7 @@ struct SampledImage::Reader {
     [[gnu::always_inline]] Float4 read(size_t copy) const {
         const Copy& from = image.m_copies[copy];
         const Pair columns = pixelsAround(u, from.width, wrapsU), rows = pixelsAround(v, from.height, wrapsV);
-        const uint32_t* pixels = image.m_pixels.data() + from.first;
+        const uint32_t* pixels = image.m_pixels + from.first;
         const auto along = [&](size_t row) {
             const uint32_t* start = pixels + row * size_t(from.width);
             const Float4 first = colorOf(start[columns.first]);
@@ -90,43 +90,57 @@ struct SampledImage::Reader {
 
 SampledImage::SampledImage(DecodedImage image) {
     if (image.channels == 1 || image.channels == 3) setAlphaToBrightness(image.pixels);
-    m_pixels.resize(image.pixels.size() / 4);
-    std::memcpy(m_pixels.data(), image.pixels.data(), image.pixels.size());
+    planCopies(image.width, image.height);
+    takeRoom();
+    std::memcpy(m_pixels, image.pixels.data(), image.pixels.size());
     image.pixels = {};
-    m_copies = {{image.width, image.height, 0}};
-    addSmallerCopies();
+    for (size_t i = 1; i < m_copies.size(); ++i) fill(m_copies[i], m_copies[i - 1]);
+    std::ranges::reverse(m_copies);
 }
 
-void SampledImage::addSmallerCopies() {
-    int longer = std::max(width(), height());
+/// The largest first.
+void SampledImage::planCopies(int width, int height) {
+    int longer = std::max(width, height);
     m_longerSide = float(longer);
     if (longer > 1) {
         const float below = float(std::bit_floor(unsigned(longer - 1)));
         m_lastStep = below / (m_longerSide - below);
     }
-    std::vector<Float4> row;
-    while (longer > 1) {
+    for (Copy copy{width, height, 0};;
+         copy = {std::min(copy.width, longer), std::min(copy.height, longer), m_count}) {
+        m_copies.push_back(copy);
+        m_count += size_t(copy.width) * size_t(copy.height);
+        if (longer <= 1) return;
         longer = int(std::bit_floor(unsigned(longer - 1)));
-        const Copy from = m_copies.back();
-        const Copy to{std::min(from.width, longer), std::min(from.height, longer), m_pixels.size()};
-        m_pixels.resize(to.first + size_t(to.width) * size_t(to.height));
-        const double across = double(from.width) / to.width, down = double(from.height) / to.height;
-        uint32_t* pixel = m_pixels.data() + to.first;
-        for (int i = 0; i < to.height; ++i) {
-            row.assign(size_t(to.width), Float4{});
-            eachCovered(i, down, from.height, [&](size_t old, float height) {
-                const uint32_t* pixels = m_pixels.data() + from.first + old * size_t(from.width);
-                for (int j = 0; j < to.width; ++j)
-                    eachCovered(j, across, from.width, [&](size_t at, float width) {
-                        row[size_t(j)] += colorOf(pixels[at]) * (width * height);
-                    });
-            });
-            for (const Float4& sum : row) *pixel++ = pixelOf(sum / float(across * down));
-        }
-        m_copies.push_back(to);
     }
-    std::ranges::reverse(m_copies);
-    m_pixels.shrink_to_fit();
+}
+
+void SampledImage::takeRoom() {
+    constexpr size_t kLarge = 64 << 20;  // bytes
+    if (byteSize() >= kLarge && m_file.take(byteSize())) {
+        m_pixels = static_cast<uint32_t*>(m_file.data());
+        return;
+    }
+    m_memory.resize(m_count);
+    m_pixels = m_memory.data();
+}
+
+/// Each pixel is the mean of those that it covers.
+void SampledImage::fill(const Copy& to, const Copy& from) {
+    const double across = double(from.width) / to.width, down = double(from.height) / to.height;
+    std::vector<Float4> row;
+    uint32_t* pixel = m_pixels + to.first;
+    for (int i = 0; i < to.height; ++i) {
+        row.assign(size_t(to.width), Float4{});
+        eachCovered(i, down, from.height, [&](size_t old, float height) {
+            const uint32_t* pixels = m_pixels + from.first + old * size_t(from.width);
+            for (int j = 0; j < to.width; ++j)
+                eachCovered(j, across, from.width, [&](size_t at, float width) {
+                    row[size_t(j)] += colorOf(pixels[at]) * (width * height);
+                });
+        });
+        for (const Float4& sum : row) *pixel++ = pixelOf(sum / float(across * down));
+    }
 }
 
 inline SampledImage::Mix SampledImage::mixFor(float blur) const {

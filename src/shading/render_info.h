@@ -90,6 +90,7 @@ struct AR_ObjectInfo {
     int32_t turned = 0;  ///< the outer side is the one that the normals lead away from
     AR_Subdivision subdivision;
     bool facesEye = true;  ///< what is seen from behind is rendered with its normals turned
+    bool isMoved = false;  ///< polygons that lie where its maps of heights and its lights have moved them
     // What programs set for other renderers. Nothing here goes by it.
     bool otherFlags[2] = {true, false};
     int32_t otherSettings[4] = {1, 1, 2, 1};
@@ -110,6 +111,7 @@ void fields(Io& io, AR_ObjectInfo& o) {
     io("faces_eye", o.facesEye);
     io("other_flags", o.otherFlags);
     io("other_settings", o.otherSettings);
+    io("is_moved", o.isMoved, Since(2));
 }
 
 /// The more a node's surfaces can bend, the finer they are divided.

@@ -37,7 +37,7 @@ inline constexpr AR_Choice kMaterialTags[] = {{16, "Line Chrome"},
 /// How light comes back from the surface. What several models have keeps its value when the model changes.
 struct AR_Shading {
     AR_ShadingModel model = AR_ShadingModel::Blinn;
-    float diffuse = 1;
+    AR_ScalarMap diffuse{1};  ///< a texture on it tells how much of the surroundings a place sees
     float gloss = 0.8F;
     AR_ColorMap specular{0.15F, 0.1492549F, 0.14513725F};  ///< 0 to 1
     float specularity = 1;
@@ -58,8 +58,9 @@ void fields(Io& io, AR_Shading& s) {
     const auto code = [&](int blinn, int phong) { return Code(isBlinn ? blinn : phong); };
 
     io("shading_model", s.model, Label("Shading Model"), OneOf(kShadingModels));
+    io("diffuse", s.diffuse.value[3]);  // files had it before textures could stand in for it
     io("diffuse", s.diffuse, code(27, isPhong ? 20 : 18), Label("Diffuse"),
-       OnlyIf(s.model != AR_ShadingModel::Lightsource), Typed(0, 1));
+       OnlyIf(s.model != AR_ShadingModel::Lightsource), Typed(0, 1), SecondRow);
     io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1));
     io("specular", s.specular, code(28, 21), Label("Specular"), shiny);
     io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1));
@@ -70,6 +71,7 @@ void fields(Io& io, AR_Shading& s) {
        Slider(2, 100));
     io("reflectivity", s.reflectivity, code(33, 25), Label("Reflectivity"), shiny, Slider(0, 1));
     io("reflection", s.reflection, code(644, 641), Label("Reflection"), shiny);
+    io("diffuse_map", s.diffuse, Since(2));
 }
 
 struct AR_ShaderInfo {

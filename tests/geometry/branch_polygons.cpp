@@ -7,10 +7,12 @@
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "shading/render_info.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -136,6 +138,26 @@ TEST_F(BranchPolygons, TheEnvironmentTellsRenderersHowNearTheyComeToAll) {
         EXPECT_TRUE(made >= least && made <= most) << value << ": " << made;
     }
     unsetenv("VOREL_ZQ_FTOL");
+}
+
+TEST_F(BranchPolygons, RenderersCanDivideByEachObjectsTolerance) {
+    Dag_node *ball = add(face_tests::makeSphere(10)), *sheet = add(face_tests::makePlane());
+    AR_Subdivision& own = DAG_get_render_info(ball, true)->subdivision;
+    const PolygonTask task{.by = By::RendererTolerance};
+    const auto within = [&](double tolerance) {
+        return count(MO_make_polygons(ball, {.params = {.tolerance = tolerance}}));
+    };
+    const int usual = count(MO_make_polygons(ball, task));
+    EXPECT_NEAR(usual, within(0.005), 0.2 * usual);
+    own.chordDeviation = 0.1F;
+    EXPECT_LT(count(MO_make_polygons(ball, task)), usual / 3);
+    own.chordDeviation = 0;
+    EXPECT_EQ(count(MO_make_polygons(ball, task)), usual) << "nothing comes that near";
+
+    EXPECT_LT(count(MO_make_polygons(sheet, task)), 50);
+    AR_Subdivision& flat = DAG_get_render_info(sheet, true)->subdivision;
+    flat.useMaxChord = true, flat.maxChordLength = 0.5F;
+    EXPECT_GT(count(MO_make_polygons(sheet, task)), 100 / 0.25) << "sides have an end, too";
 }
 
 /// With a hole, in a group that mirrors.

@@ -14,16 +14,19 @@
 #include "base/report.h"
 #include "files/native/packet_file.h"
 #include "nurbs/build.h"
+#include "render/expressions/described.h"
 #include "render/expressions/scalars.h"
 #include "render/expressions/scene.h"
 #include "render/expressions/sdl_writer.h"
 #include "render/expressions/symbols.h"
 #include "render/expressions/triples.h"
+#include "render/lights/lamps.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "scene/viewing/lights.h"
 #include "scene/walks/walkers.h"
+#include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
 #include "shading/textures/textures.h"
@@ -312,6 +315,94 @@ TEST_F(Roads, RandomTreesComeBackFromFiles) {
     EXPECT_EQ(values(), before);
     VO_setUniverse(m_universe);
     VO_freeUniverse(&read, false);
+}
+
+/// What a list of names and expressions makes of a record.
+template <class Record>
+bool describe(Record& record, std::initializer_list<std::pair<const char*, const RR_ExpPtr&>> values) {
+    std::vector<AR_Described> all;
+    for (const auto& [name, value] : values) all.push_back({name, value.get()});
+    const qx::ReportCapture silence;
+    return AR_describe(record, all);
+}
+
+TEST_F(Descriptions, BecomeTextures) {
+    const AR_OwnedTexture ball(Ir_CreateTexture("Ball"));
+    const auto& own = *ball->data.as<AR_BallTexture>();
+    AR_TextureInfo* bark = Ir_CreateTexture("Checker");
+    bark->name = "bark";
+    AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+    Ir_map_texture(Ir_new_shader_entry(shader), "color", bark);
+    ASSERT_TRUE(describe(*ball.get(), {{"reflect", number(0.4)},
+                                       {"sky_radius", variable("d_height")},
+                                       {"height_offset", number(-3)},
+                                       {"image", variable("d_bark")},
+                                       {"rgbmult", triple(1, 0.5, 0)},
+                                       {"blurmult", number(2)}}));
+    EXPECT_FALSE(own.reflect);
+    EXPECT_EQ(own.skyRadius, 0.5F);
+    EXPECT_EQ(own.heightOffset, -3);
+    ASSERT_TRUE(own.image.texture);
+    EXPECT_STREQ(own.image.texture->kind().name, "Checker");
+    EXPECT_NE(own.image.texture.get(), bark) << "each owner has its own";
+    EXPECT_EQ(ball->gain.value[1], 0.5F);
+    EXPECT_EQ(ball->blurMultiplier, 2);
+    EXPECT_FALSE(describe(*ball.get(), {{"floor_color", triple(1, 2, 3)}})) << "another kind has it";
+    EXPECT_FALSE(describe(*ball.get(), {{"image", variable("d_lamp")}}));
+
+    const AR_OwnedTexture chrome(Ir_CreateTexture("Chrome"));
+    ASSERT_TRUE(
+        describe(*chrome.get(), {{"floor_color", triple(1, 2, 3, kColor)}, {"sky_color", triple(4, 5, 6)}}));
+    EXPECT_EQ(chrome->data.as<AR_ChromeTexture>()->floorColor, (AR_Color{1, 2, 3}));
+    EXPECT_EQ(chrome->data.as<AR_ChromeTexture>()->skyColor, (AR_Color{4, 5, 6}));
+}
+
+TEST_F(Descriptions, BecomeShadingModels) {
+    AR_Shading shading;
+    ASSERT_TRUE(
+        describe(shading, {{"specular", number(0.5)}, {"diffuse", number(0.7)}, {"gloss", number(9)}}));
+    EXPECT_EQ(shading.specular.value[0], 0.5F);
+    EXPECT_EQ(shading.diffuse.number(), 0.7F);
+    EXPECT_EQ(shading.gloss, 1) << "the most there is";
+    EXPECT_EQ(shading.eccentricity, 0.3F) << "what descriptions count on";
+    EXPECT_EQ(shading.reflectivity.number(), 0);
+    EXPECT_FALSE(describe(shading, {{"eccentricity", number(1)}}));
+    EXPECT_FALSE(describe(shading, {{"shinyness", number(5)}})) << "another model has it";
+    EXPECT_FALSE(describe(shading, {{"gloss", triple(1, 2, 3)}}));
+    shading.model = AR_ShadingModel::Phong;
+    EXPECT_TRUE(describe(shading, {{"shinyness", number(7.9)}}));
+    EXPECT_EQ(shading.shinyness, 7);
+    EXPECT_FALSE(describe(shading, {{"shinyness", number(-1)}}));
+}
+
+TEST_F(Descriptions, BecomeLights) {
+    AR_LightInfo& spot = *make_light(AR_LightType::Spot, 0, 0, 0);
+    ASSERT_TRUE(describe(spot, {{"shineAt", triple(5, 0, 0)},
+                                {"Up", triple(0, 0, 1)},
+                                {"cutoff", number(500)},
+                                {"penumbra", number(0)},
+                                {"shadow_size", number(1)}}));
+    EXPECT_EQ(spot.look->decay, 0);
+    EXPECT_EQ(spot.look->spot.spread, 179);
+    EXPECT_EQ(spot.look->spot.resolution, 2);
+    ASSERT_TRUE(describe(spot, {{"cutoff", number(60)}, {"decay", number(3.2)}}));
+    EXPECT_EQ(spot.look->decay, 3);
+    EXPECT_TRUE(AR_prepare(spot, nullptr)->shine({.point = {3, 1, 0}})) << "it looks along x";
+    EXPECT_FALSE(AR_prepare(spot, nullptr)->shine({.point = {0, 0, -3}}));
+    EXPECT_FALSE(describe(spot, {{"decay", number(4)}}));
+    EXPECT_FALSE(describe(spot, {{"direction", triple(1, 0, 0)}}));
+
+    AR_LightInfo& sun = *make_light(AR_LightType::Directional, 1, 2, 3);
+    ASSERT_TRUE(describe(sun, {{"direction", triple(3, 0, -4)}}));
+    const AR_Shine shine = AR_prepare(sun, nullptr)->shine({});
+    EXPECT_NEAR(shine.way[0], -0.6, 1e-6);
+    EXPECT_NEAR(shine.way[2], 0.8, 1e-6);
+    EXPECT_FALSE(describe(sun, {{"direction", triple(0, 0, 0)}}));
+
+    AR_LightInfo& volume = *make_light(AR_LightType::Volume, 0, 0, 0);
+    ASSERT_TRUE(describe(volume, {{"shape", number(4)}, {"torus_radius", number(0.25)}}));
+    EXPECT_EQ(volume.look->volume.shape, 4);
+    EXPECT_EQ(volume.look->volume.torusRadius, 0.25F);
 }
 
 }  // namespace

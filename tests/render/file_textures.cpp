@@ -122,6 +122,18 @@ TEST_F(FourColors, OfATurntableFollowTheViewer) {
         seen.insert(int(prepared->at(0, 0, 0, 0, {.normal = normal, .direction = normal})[0]));
     }
     EXPECT_EQ(seen, (std::set<int>{50, 100, 150, 200}));
+
+    // The same as slices, half a unit high each.
+    turntable.isStack = true, turntable.stackScale = 2;
+    image.texture->placement.translation[2] = 10;
+    const auto stack = AR_prepare(*image.texture.get());
+    const auto redAt = [&](double z, double size) {
+        return stack->at(0, 0, 0, 0, {.point = {0.3, 0.7, 10 + z}, .size = size})[0];
+    };
+    for (int i = 0; i < kFrames; ++i) EXPECT_EQ(redAt(0.25 + i * 0.5, 0), 50 * (i + 1));
+    EXPECT_EQ(redAt(-0.25, 0), 200) << "they begin anew";
+    EXPECT_NEAR(redAt(1, 1), 125, 0.01) << "two of them";
+    EXPECT_NEAR(redAt(0.3, 1000), 125, 0.01) << "their mean";
     for (int i = 1; i <= kFrames; ++i) std::remove((path + '.' + std::to_string(i)).c_str());
 }
 

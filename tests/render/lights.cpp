@@ -57,7 +57,7 @@ TEST_F(Lamps, FadeWithDistanceAndSlant) {
     EXPECT_NEAR(litBelow(point, {0, 0, -2}), 50, 1e-3);
     EXPECT_NEAR(litBelow(point, {0, 3, -4}), 200 / 25.0 * 0.8, 1e-3);
     EXPECT_EQ(litBelow(point, {0, 0, 1}), 0) << "from behind";
-    EXPECT_EQ(shineOf(point, {.point = {0, 0, 1}, .normal = {0, 0, 1}, .isTranslucent = true}).kind,
+    EXPECT_EQ(shineOf(point, {.point = {0, 0, 1}, .normal = {0, 0, 1}, .translucence = 1}).kind,
               AR_Shine::Kind::Behind);
 
     AR_LightLook& sun = make(AR_LightType::Directional);

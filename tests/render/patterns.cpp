@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "render/textures/prepared.h"
+#include "render/textures/projection_moves.h"
 #include "scene/places/transform.h"
 #include "shading/textures/textures.h"
 
@@ -53,6 +54,26 @@ TEST(Patterns, BecomeTheirMeanWhereTheSampleIsWide) {
     EXPECT_NEAR(mean("Checker")[0], 127.5, 0.1);
     EXPECT_NEAR(mean("Grid")[0], 255 * 0.19, 0.1);
     EXPECT_NEAR(mean("sRock")[3], 0.5, 1e-4);
+}
+
+/// The mean of the single places, however wide the sample is and wherever it lies.
+TEST(Patterns, OfVeinsShowTheirMean) {
+    const auto marble = make("Marble");
+    auto& veins = *marble->data.as<AR_VeinTexture>();
+    veins.diffusion = 0.2F;
+    EXPECT_THAT(at(marble, 0.3F, 0.04F), IsColor(AR_Rgba{76, 0, 0, 0.0894F}));
+    const float beside = 0.5F * std::exp(-(0.5F - 0.1F) / 0.2F);
+    EXPECT_NEAR(at(marble, 0.3F, 0.25F)[1], 255 * (1 - beside), 0.02);
+    EXPECT_NEAR(at(marble, 0.3F, 0.75F)[1], 255 * (1 - beside), 0.02);
+    const auto prepared = AR_prepare(*marble.get());
+    for (const float width : {0.03F, 0.4F, 3.3F})
+        for (const float v : {0.02F, 0.31F, 0.97F}) {
+            constexpr int kSteps = 20000;
+            double sum = 0;
+            for (int i = 0; i < kSteps; ++i)
+                sum += double{at(marble, 0, v + width * ((float(i) + 0.5F) / kSteps - 0.5F))[1]};
+            EXPECT_NEAR(prepared->at(0, v, width, width, {})[1], sum / kSteps, 0.1) << width << " at " << v;
+        }
 }
 
 TEST(Patterns, GoByHowTheSurfaceIsBentAndTurned) {
@@ -111,6 +132,20 @@ TEST(Patterns, AreThrownThroughSpace) {
     const AR_Rgba places = AR_prepare_parameters(*projection.get())->at(0, 0, 0, 0, {.point = {0.5, 0.5, 0}});
     EXPECT_TRUE(std::abs(places[0] - 0.75) < 1e-5 && std::abs(places[1] - 0.75) < 1e-5);
     EXPECT_FALSE(AR_prepare_parameters(*make("Ramp").get()));
+
+    // From (0.5, 0.5) on, so far to a side of the image.
+    shot.type = 1;
+    const auto moves = AR_prepare_projection_moves(*projection.get());
+    const auto moved = [&](double x, double y) {
+        const AR_Rgba color = moves->at(0.5F, 0.5F, 0, 0, {.point = {x, y, 0}});
+        return AR_rgb_to_hsv(color[0] / 255, color[1] / 255, color[2] / 255);
+    };
+    EXPECT_NEAR(moved(0.5, 0.5).value, 0, 1e-6);
+    EXPECT_NEAR(moved(0.5, 0.9).value, 0.4, 1e-5);
+    EXPECT_NEAR(moved(0.5, 0.9).hue, 0, 1e-3);
+    EXPECT_NEAR(moved(0.7, 0.5).hue, 90, 1e-3);
+    EXPECT_NEAR(moved(0.5, 0.1).hue, 180, 1e-3);
+    EXPECT_NEAR(moved(0.3, 0.5).hue, 270, 1e-3);
 
     shot.image.texture = make("Checker");
     shot.image.texture->blurMultiplier = 1;

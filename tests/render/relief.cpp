@@ -3,6 +3,7 @@
 
 #include <map>
 #include <numbers>
+#include <numeric>
 
 #include "../nurbs/bodies.h"
 #include "../nurbs/face_fixtures.h"
@@ -10,6 +11,7 @@
 #include "geometry/meshes/branch_polygons.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/places.h"
+#include "meshes/polyset.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
 #include "render/meshes/bodies.h"
@@ -20,6 +22,8 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "shading/assignment.h"
 #include "shading/lights.h"
 #include "shading/render_info.h"
 #include "shading/render_options.h"
@@ -159,6 +163,43 @@ TEST_F(Reliefs, AreThereForCameras) {
     const AR_Bodies bodies = AR_bodies(ball(1));
     ASSERT_EQ(bodies.all.size(), 1u);
     EXPECT_NEAR(volumeOf(*bodies.all[0].mesh), 4 / 3.0 * pi * std::pow(1.1, 3), 0.02);
+}
+
+/// Made without a relief they get it when they are rendered, and those that have it stay as they are.
+TEST_F(Reliefs, MovePolygonsOnce) {
+    mapWith("sMarble", 0.5F);
+    const double raised = 4 / 3.0 * pi * std::pow(1.1, 3);
+    for (const bool asMeshes : {false, true})
+        for (const bool isRendered : {false, true}) {
+            Dag_node* made = MO_make_polygons(ball(1), {.by = PolygonTask::By::Steps,
+                                                        .asMeshes = asMeshes,
+                                                        .isRendered = isRendered,
+                                                        .alongU = 20,
+                                                        .alongV = 20});
+            Dag_node* copy = DAG_copy_node(made);
+            DAG_insert_below(VO_getWorld(), copy);
+            const AR_Bodies bodies = AR_bodies(copy);
+            ASSERT_EQ(bodies.all.size(), 1u);
+            EXPECT_NEAR(volumeOf(*bodies.all[0].mesh), raised, 0.05) << asMeshes << isRendered;
+            expectSound(*bodies.all[0].mesh);
+        }
+
+    // One look has heights, the other has none: no slit opens between them.
+    Dag_node* body = MO_make_polygons(ball(1), {.by = PolygonTask::By::Steps, .alongU = 20, .alongV = 20});
+    std::vector<int> half(size_t(DAG_get_polyset(body)->numPolygons() / 2));
+    std::iota(half.begin(), half.end(), 0);
+    AR_ShaderInfo* plain = Ir_new_shader(nullptr);
+    Ir_new_shader_entry(plain);
+    ASSERT_TRUE(Ir_assign_polygon_shader(body, half, plain));
+    const AR_Bodies bodies = AR_bodies(body);
+    ASSERT_EQ(bodies.all.size(), 2u);
+    CompactMesh both = *bodies.all[0].mesh;
+    meshAppend(both, *bodies.all[1].mesh);
+    EXPECT_EQ(openSides(both), 0);
+    EXPECT_NEAR(volumeOf(both), (raised + 4 / 3.0 * pi) / 2, 0.1);
+
+    DAG_get_render_info(body, false)->shaders.front().shader()->displacement.texture->offset.value[3] = NAN;
+    EXPECT_EQ(AR_bodies(body).failed, std::vector{body});
 }
 
 TEST_F(Reliefs, OfInstancesAreAsHighAsOthers) {

@@ -3,13 +3,20 @@
 
 #include <cmath>
 #include <cstdio>
+#include <numbers>
 
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "base/os/files.h"
 #include "images/encode.h"
+#include "render/meshes/bodies.h"
 #include "render/shading/looks.h"
+#include "render/shading/plain_colors.h"
 #include "render/shading/reflectance.h"
+#include "render/shading/surface_points.h"
+#include "scene/edits.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
 #include "shading/environment.h"
 #include "shading/lights.h"
 #include "shading/render_info.h"
@@ -17,6 +24,7 @@
 #include "shading/shaders.h"
 #include "shading/textures/textures.h"
 #include "system/pictures.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -161,6 +169,134 @@ TEST_F(Looks, OfBumpsTurnWithTheirHeights) {
     const float bumped = seen(across);
     ramp.active = false;
     EXPECT_LT(bumped, seen(across) - 1) << "the height grows upwards: the surface leans back";
+}
+
+TEST_F(Looks, AreDarkerWhereTheySeeLittle) {
+    sun();
+    AR_LightLook& ambient = *make_light(AR_LightType::Ambient, 0, 0, 9)->look;
+    ambient.intensity = 1;
+    shader->shading.diffuse.texture = AR_OwnedTexture(Ir_CreateTexture("Ramp"));
+    AR_TextureInfo& map = *shader->shading.diffuse.texture.get();
+    map.gain.value = {0, 0, 0, 0}, map.offset.value = {0, 0, 0, 0.5F};
+    shader->shading.diffuse.value[3] = 0.8F;
+    shader->shading.specularity = 0;
+    shader->aoConcentration = 1.0F / 3;  // the square root of the root
+    const double direct = 80 * std::sqrt(0.5);
+    EXPECT_NEAR(fromAbove()[0], direct + 50, 0.01) << "ambient light fades sooner";
+    shader->aoContrast = 0;
+    EXPECT_NEAR(fromAbove()[0], 180, 0.01);
+    shader->aoContrast = 1;
+    ambient.isOn = false;
+    shader->shading.specularity = 1;
+    const float shiny = fromAbove()[0];
+    map.active = false;
+    EXPECT_LT(shiny - direct, 0.95 * (fromAbove()[0] - 80)) << "so do highlights";
+}
+
+/// A ball between a lamp and the floor.
+TEST_F(Looks, HaveTheShadowsOfSpotLights) {
+    shader->shading.model = AR_ShadingModel::Lambert;
+    Dag_node* ball = DAG_new_surface_node(face_tests::makeSphere(1).release());
+    DAG_insert_beside(VO_getWorld(), ball);
+    AR_LightLook& spot = *make_light(AR_LightType::Spot, 0, 0, 4)->look;
+    spot.intensity = 1, spot.decay = 0, spot.shadows = true;
+    spot.spot.spread = 90, spot.spot.penumbra = 0, spot.spot.minDepth = 0.01F, spot.spot.blendOffset = 0;
+    spot.shadowColor = {0, 51, 0};
+    DagTransform aim = DAG_transform_get(DAG_get_light_handles(spot.light->node).view);
+    aim.translation[0] = aim.translation[1] = 0, aim.translation[2] = -1;
+    DAG_transform_set(DAG_get_light_handles(spot.light->node).view, aim);
+
+    const AR_Shadows shadows = AR_shadows_of(AR_bodies(nullptr, true).all);
+    ASSERT_EQ(shadows.size(), 1u);
+    const AR_Surroundings surroundings(environment);
+    const AR_Lamps dark = AR_lamps_for(object, &environment, shadows),
+                   lit = AR_lamps_for(object, &environment);
+    const auto seenAt = [&](const AR_Lamps& lamps, double x, double y, double z) {
+        return AR_Look(object, lamps, surroundings)
+            .at({.point = {x, y, z}, .normal = {0, 0, 1}, .eye = {0, 0, 1}});
+    };
+    // Seen from the lamp, the ball's edge is 14.5 degrees from the middle, and 8 below it that is 2.07 aside.
+    const double edge = 8 * std::tan(std::asin(0.25));
+    for (int i = 0; i < 12; ++i) {
+        const double x = std::cos(i), y = std::sin(i), in = 0.93 * edge, out = 1.07 * edge;
+        EXPECT_EQ(seenAt(dark, in * x, in * y, -4)[0], 0) << i;
+        EXPECT_NEAR(seenAt(dark, in * x, in * y, -4)[1], 0.2F * seenAt(lit, in * x, in * y, -4)[1], 0.01);
+        EXPECT_EQ(seenAt(dark, out * x, out * y, -4), seenAt(lit, out * x, out * y, -4)) << i;
+    }
+    EXPECT_EQ(seenAt(dark, 0, 0, 1), seenAt(lit, 0, 0, 1)) << "the ball's own top";
+
+    // Seen through an aside ball, the floor is dark on that side alone.
+    DagTransform aside = DAG_transform_get(ball);
+    aside.translation[0] = 1.5, aside.translation[1] = 0.6;
+    DAG_transform_set(ball, aside);
+    const AR_Lamps other = AR_lamps_for(object, &environment, AR_shadows_of(AR_bodies(nullptr, true).all));
+    EXPECT_EQ(seenAt(other, 3, 1.2, -4)[0], 0);
+    for (const auto& [x, y] : {std::pair(-3.0, 1.2), {3.0, -1.2}, {-3.0, -1.2}, {1.2, 3.0}})
+        EXPECT_EQ(seenAt(other, x, y, -4), seenAt(lit, x, y, -4)) << x << ", " << y;
+
+    // What shows the background alone is covered by the shadow.
+    environment.background.color = {100, 100, 100};
+    const AR_Surroundings grey(environment);
+    shader->useBackgroundColor = true;
+    const AR_Look floor(object, dark, grey);
+    const AR_Rgba in = floor.at({.point = {0, 0, -4}, .normal = {0, 0, 1}, .eye = {0, 0, 1}}),
+                  out = floor.at({.point = {3, 0, -4}, .normal = {0, 0, 1}, .eye = {0, 0, 1}});
+    EXPECT_NEAR(in[0], 0, 1e-3);
+    EXPECT_NEAR(in[1], 20, 1e-3);
+    EXPECT_NEAR(in[3], 1 - 0.2 / 3, 1e-4);
+    EXPECT_NEAR(out[0], 100, 1e-3);
+    EXPECT_NEAR(out[3], 0, 1e-4);
+}
+
+TEST_F(Looks, CanBeLeftOutForPlainerPictures) {
+    shader->shading.model = AR_ShadingModel::Lightsource;
+    shader->glowIntensity = 1;
+    const AR_Surroundings surroundings(environment);
+    const AR_Rgba behind{1, 2, 3, 0.5F};
+    const auto seen = [&] { return AR_Look(object, {}, surroundings, true).at({}, behind); };
+    EXPECT_EQ(seen()[0], 100);
+    shader->hideGlowSource = true;
+    EXPECT_EQ(seen(), behind);
+    EXPECT_EQ(AR_plain_color(object), (AR_Rgba{100, 100, 100, 1}));
+    EXPECT_EQ(AR_normal_color({-0.6, 0.8, 0}, false), (AR_Rgba{0, 204, 0, 1}));
+    EXPECT_EQ(AR_normal_color({-0.6, 0.8, 0}, true), (AR_Rgba{153, 204, 0, 1}));
+}
+
+/// In a mirrored place, and twice as large there.
+TEST_F(Looks, OfSurfacesGoByTheirCurvatureAndTheirLengths) {
+    qxLinear::AffineMatrix place;
+    place[0][0] = -2, place[1][1] = 2, place[2][2] = 2;
+    const auto ball = face_tests::makeSphere(2);
+    const auto bendFrom = [&](const Point& eye) {
+        const std::optional<AR_ShadedPoint> at =
+            AR_SurfacePoints(*ball, place, object).at(0.3F, 0.4F, 0.01F, 0.01F, eye);
+        EXPECT_NEAR(Vector(at->point).length(), 4, 1e-6);
+        EXPECT_GE(dot(at->normal, at->eye), 0);
+        EXPECT_NEAR(at->curvatures[1], at->curvatures[0], 1e-3);
+        return at->curvatures[0];
+    };
+    const double bend = bendFrom({});
+    EXPECT_NEAR(std::abs(bend), 0.25, 1e-3);
+    EXPECT_EQ(bendFrom({50, 0, 0}), bend) << "it doesn't go by where one looks from";
+    object.turned = true;
+    EXPECT_EQ(bendFrom({}), -bend);
+
+    // It grows steeper along v, as a parabola does.
+    const auto slope = face_tests::makeSheet(12, 4, [](double, double y) { return y * y / 2; });
+    const auto lengthTo = [](double y) { return (y * std::hypot(1, y) + std::asinh(y)) / 2; };
+    shader->shading.model = AR_ShadingModel::Lightsource;
+    shader->color.texture = AR_OwnedTexture(Ir_CreateTexture("Ramp"));
+    AR_TextureInfo& ramp = *shader->color.texture.get();
+    ramp.uRepeat = ramp.vRepeat = 1;
+    ramp.data.as<AR_RampTexture>()->entries = {{0, {0, 0, 0}, 0}, {1, {200, 0, 0}, 1}};
+    for (const bool isEven : {false, true}) {
+        ramp.chordLength = isEven;
+        const AR_SurfacePoints points(*slope, place, object);
+        for (const float v : {0.2F, 0.5F, 0.8F}) {
+            const double y = 4 * double{v}, share = isEven ? lengthTo(y) / lengthTo(4) : double{v};
+            EXPECT_NEAR(colorAt(*points.at(0.3F, v, 0.001F, 0.001F, {0, 0, 50}))[0], 200 * share, 1.5) << v;
+        }
+    }
 }
 
 TEST_F(Looks, AreLitByAnImageAsByAmbientLight) {

@@ -121,10 +121,11 @@ TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
 
 TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
     for (const char* kind :
-         {"Ball",     "Bulge",   "Checker",    "Chrome",  "Cloth",  "Cube",      "Curvature", "Directional",
-          "file",     "Fractal", "Geometric",  "Granite", "Grid",   "Highlight", "Leather",   "Mount",
-          "Mountain", "Noise",   "Projection", "sFile",   "Ramp",   "sRock",     "Sky",       "Snow",
-          "Sphere",   "Stencil", "Volume",     "Water",   "sCloud", "sFractal",  "sMarble",   "sWood"}) {
+         {"Ball",        "Bulge",    "Checker",  "Chrome",    "Cloth",      "Cube",   "Curvature",
+          "Directional", "file",     "Fractal",  "Geometric", "Granite",    "Grid",   "Highlight",
+          "Leather",     "Mount",    "Mountain", "Noise",     "Projection", "sFile",  "Ramp",
+          "sRock",       "Sky",      "Snow",     "Sphere",    "Stencil",    "Volume", "Water",
+          "sCloud",      "sFractal", "sMarble",  "sWood",     "Marble"}) {
         SCOPED_TRACE(kind);
         const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
         ASSERT_TRUE(texture);
@@ -309,7 +310,7 @@ TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
     ASSERT_TRUE(Aa_channel_create(item, 32));  // the eccentricity, of this model alone
 
     Ir_set_shading_model(shader, AR_ShadingModel::Phong);
-    EXPECT_FLOAT_EQ(shader->shading.diffuse, 0.4F);
+    EXPECT_FLOAT_EQ(shader->shading.diffuse.number(), 0.4F);
     EXPECT_TRUE(shader->shading.specular.texture);
     EXPECT_EQ(AI_find_channel_for_field(item, 20), diffuse);
     EXPECT_FALSE(AI_find_channel_for_field(item, 32));

@@ -112,6 +112,7 @@ class Leaves {
                     return flatness(i, m_task.leastSteps, m_task.mostSteps, m_task.threshold);
                 });
             case PolygonTask::By::Renderer:
+            case PolygonTask::By::RendererTolerance:
                 return tessellate([&](size_t i) { return asRendered(i); });
             case PolygonTask::By::Count:
                 return tessellateByCount();
@@ -129,6 +130,7 @@ class Leaves {
     /// Null for those that failed.
     std::vector<std::unique_ptr<CompactMesh>> takeAll() { return std::move(m_meshes); }
     const Part& top() const { return m_top; }
+    bool isMoved(const Part& part) const { return part.leaf != Part::kGroup && m_reliefs[part.leaf]; }
     /// Null for groups.
     const CompactMesh* meshOf(const Part& part) const {
         return part.leaf == Part::kGroup ? nullptr : m_meshes[part.leaf].get();
@@ -236,17 +238,21 @@ class Leaves {
         const AR_ObjectInfo* looks = DAG_get_render_info(m_nodes[i], false);
         const AR_Subdivision own = looks ? looks->subdivision : IR_usual_subdivision(m_nodes[i]);
         const AR_Subdivision& s = quality.forAllObjects ? quality.subdivision : own;
-        if (!m_renderedWithin && !s.adaptive) return steps(i, s.uniformU, s.uniformV);
+        std::optional<double> tolerance = m_renderedWithin;
+        if (!tolerance && m_task.by == PolygonTask::By::RendererTolerance)
+            tolerance = double{s.chordDeviation > 0 ? s.chordDeviation : AR_Subdivision().chordDeviation};
+        if (!tolerance && !s.adaptive) return steps(i, s.uniformU, s.uniformV);
         nurbs::MeshLimits limits =
-            m_renderedWithin ? within(i, *m_renderedWithin)
-                             : flatness(i, s.adaptiveMin, s.adaptiveMax, double{s.adaptiveThreshold});
-        if (!m_reliefs[i]) return limits;
+            tolerance ? within(i, *tolerance)
+                      : flatness(i, s.adaptiveMin, s.adaptiveMax, double{s.adaptiveThreshold});
+        if (!tolerance && !m_reliefs[i]) return limits;
         // Heights show only where there are points.
-        limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
+        if (m_reliefs[i]) limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
         VODTessParams longest;
         longest.maxEdgeLength = double{s.maxChordLength};
         const double ownLongest = MO_tess_params_in(m_widest[i], longest).maxEdgeLength;
-        if (s.useMaxChord && ownLongest > 0) limits.maxEdge = std::min(limits.maxEdge, ownLongest);
+        if (s.useMaxChord && ownLongest > 0)
+            limits.maxEdge = limits.maxEdge > 0 ? std::min(limits.maxEdge, ownLongest) : ownLongest;
         limits.maxHalvings = nurbs::MeshLimits().maxHalvings;
         return limits;
     }
@@ -369,7 +375,8 @@ class Branch {
 
     /// Null for a part without triangles at it and below.
     Dag_node* copyOf(const Part& part) const {
-        if (const CompactMesh* mesh = m_leaves.meshOf(part)) return showMesh(part.node, *mesh);
+        if (const CompactMesh* mesh = m_leaves.meshOf(part))
+            return showMesh(part.node, *mesh, m_leaves.isMoved(part));
         Dag_node *group = nullptr, *last = nullptr;
         for (const Part& each : part.parts) {
             if (each.isShared) {
@@ -387,7 +394,7 @@ class Branch {
     }
 
  private:
-    Dag_node* showMesh(Dag_node* source, const CompactMesh& mesh) const {
+    Dag_node* showMesh(Dag_node* source, const CompactMesh& mesh, bool isMoved) const {
         Dag_node* node = nullptr;
         if (m_task.asMeshes)
             node = DAG_new_mesh(MO_meshCreate(mesh), "fromNurbs");
@@ -397,6 +404,7 @@ class Branch {
                                 m_task.by == PolygonTask::By::Tolerance ? "pset" : source->name.c_str());
         DAG_copy_attributes(source, node);
         qxDMA::wearLooksOf(source, node);
+        if (isMoved) DAG_get_render_info(node, true)->isMoved = true;
         return node;
     }
 
@@ -430,8 +438,9 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
 }
 
 std::vector<std::unique_ptr<CompactMesh>> MO_tessellate_as_rendered(
-    std::span<const DagNodeInstance> appearances) {
-    const PolygonTask task{.by = PolygonTask::By::Renderer, .isRendered = true};
+    std::span<const DagNodeInstance> appearances, bool byTolerance) {
+    const PolygonTask task{.by = byTolerance ? PolygonTask::By::RendererTolerance : PolygonTask::By::Renderer,
+                           .isRendered = true};
     qxUtil::Progress unseen;
     Leaves leaves(appearances, task, unseen);
     leaves.tessellate();

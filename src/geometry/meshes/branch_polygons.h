@@ -22,6 +22,7 @@ struct PolygonTask {
         Flatness,   ///< between the least and the most steps for each span, as `threshold` asks for
         Count,      ///< the most that are no more than `count`, all surfaces equally fine
         Renderer,   ///< steps or flatness, as each object has it for the renderer, or the user for all
+        RendererTolerance,  ///< as near to the surface as each object has it for the renderer, or the user for all
     };
     By by = By::Tolerance;
     bool quads = false;         ///< pairs of triangles become one polygon where they can
@@ -44,4 +45,4 @@ Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Prog
 /// A mesh for each surface, shell or face as the renderer shows it there, in the node's own space, its outer side where the node's normals
 /// point; null where that fails. The scene stays as it is.
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> MO_tessellate_as_rendered(
-    std::span<const DagNodeInstance> appearances);
+    std::span<const DagNodeInstance> appearances, bool byTolerance = false);

@@ -10,13 +10,15 @@
 
 struct AR_EnvironmentInfo;
 struct AR_LightInfo;
+struct AR_ShadowPicture;
+struct AR_View;
 
 /// What is lit, in the world.
 struct AR_LitPlace {
     qxLinear::Point point{};
-    qxLinear::Vector normal{};   ///< of length 1, or 0 for what faces every light
-    qxLinear::Vector eye{};      ///< the way to the eye, of length 1; highlights of long lights go by it
-    bool isTranslucent = false;  ///< light from behind counts as well
+    qxLinear::Vector normal{};  ///< of length 1, or 0 for what faces every light
+    qxLinear::Vector eye{};     ///< the way to the eye, of length 1; highlights of long lights go by it
+    double translucence = 0;    ///< how deep light goes in; if it does, that from behind counts as well
 };
 
 /// What arrives there of one light.
@@ -37,6 +39,12 @@ struct AR_Shine {
     explicit operator bool() const { return kind != Kind::None; }
 };
 
+/// For surfaces that show nothing but shadows.
+struct AR_Caught {
+    std::array<float, 3> whole{};  ///< the lamp's light, wherever the place lies; 0 for lamps without shadows
+    std::array<float, 3> left{};   ///< what of it isn't shadowed there
+};
+
 /// Light, or a particle, that leaves a light somewhere.
 struct AR_Beam {
     qxLinear::Point from{};
@@ -51,15 +59,20 @@ class AR_Lamp {
  public:
     virtual ~AR_Lamp() = default;
     virtual AR_Shine shine(const AR_LitPlace& place) const = 0;
+    virtual AR_Caught caught(const AR_LitPlace&) const { return {}; }
+    /// As a camera in the light's place would look. Nothing for lights that shine all around, or from all over an area.
+    virtual std::optional<AR_View> view() const;
     /// Evenly spread over the light.
     virtual AR_Beam beam(const AR_Random& random) const = 0;
 };
 
-/// Null for a light that is switched off or hidden.
-std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment);
+/// Null for a light that is switched off or hidden. Shadows are what `AR_shadows_of` has for it (`shadows.h`).
+std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment,
+                                          std::shared_ptr<const AR_ShadowPicture> shadows = nullptr);
 /// For lights that push what they reach, also when they are switched off. Null for hidden ones.
 std::unique_ptr<const AR_Lamp> AR_prepare_force(const AR_LightInfo& light,
-                                                const AR_EnvironmentInfo* environment);
+                                                const AR_EnvironmentInfo* environment,
+                                                std::shared_ptr<const AR_ShadowPicture> shadows = nullptr);
 
 /// What lights give off, by the maps of their emission: how much, how fast, and how long hair is.
 class AR_Emitter {

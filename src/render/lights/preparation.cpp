@@ -4,6 +4,7 @@
 #include <numbers>
 #include <utility>
 
+#include "render/meshes/seen.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/layers/layers.h"
@@ -22,9 +23,9 @@ AR_LampColor::AR_LampColor(const AR_LightLook& look, const AR_EnvironmentInfo* e
     }
 }
 
-std::array<float, 3> AR_LampColor::pictureAt(float u, float v, const AR_LitPlace& place) const {
-    constexpr float kWidth = 0.001F;
-    const AR_Rgba color = m_map.at(u, v, kWidth, kWidth, {.point = place.point, .normal = place.normal});
+std::array<float, 3> AR_LampColor::pictureAt(float u, float v, const AR_LitPlace& place, float blur) const {
+    const float width = 0.001F + blur;
+    const AR_Rgba color = m_map.at(u, v, width, width, {.point = place.point, .normal = place.normal});
     return {color[0] * m_scale[0], color[1] * m_scale[1], color[2] * m_scale[2]};
 }
 
@@ -53,12 +54,19 @@ bool isHidden(const Dag_node* node) {
 
 }  // namespace
 
-std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment) {
-    return light.look && light.look->isOn ? AR_prepare_force(light, environment) : nullptr;
+std::optional<AR_View> AR_Lamp::view() const {
+    return {};
+}
+
+std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment,
+                                          std::shared_ptr<const AR_ShadowPicture> shadows) {
+    return light.look && light.look->isOn ? AR_prepare_force(light, environment, std::move(shadows))
+                                          : nullptr;
 }
 
 std::unique_ptr<const AR_Lamp> AR_prepare_force(const AR_LightInfo& light,
-                                                const AR_EnvironmentInfo* environment) {
+                                                const AR_EnvironmentInfo* environment,
+                                                std::shared_ptr<const AR_ShadowPicture> shadows) {
     if (!light.look || isHidden(light.node)) return nullptr;
     const AR_LightLook& look = *light.look;
     const AffineMatrix toWorld = MO_true_global_affine(light.node, true);
@@ -69,7 +77,7 @@ std::unique_ptr<const AR_Lamp> AR_prepare_force(const AR_LightInfo& light,
     };
     const Point target = placeOf(nodes.view, {0, 0, -1}), above = placeOf(nodes.up, {0, 1, 0});
     const AR_LampColor color(look, environment, toWorld);
-    const AR_LampPreparation with{look, toWorld, target, above, color};
+    const AR_LampPreparation with{look, toWorld, target, above, color, shadows};
     switch (look.type) {
         case AR_LightType::Point:
             return AR_point_lamp(with);

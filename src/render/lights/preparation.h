@@ -12,9 +12,12 @@ class AR_LampColor {
                  const qxLinear::AffineMatrix& toWorld);
 
     bool isPlain() const { return !m_map.texture; }
-    std::array<float, 3> at(float u, float v, const AR_LitPlace& place) const {
-        return isPlain() ? m_plain : pictureAt(u, v, place);
+    /// `blur` is how much of the picture arrives there mixed.
+    std::array<float, 3> at(float u, float v, const AR_LitPlace& place, float blur = 0) const {
+        return isPlain() ? m_plain : pictureAt(u, v, place, blur);
     }
+    /// Without the picture.
+    const std::array<float, 3>& plain() const { return m_plain; }
     /// The picture lies around the light, with that of its axes upright.
     std::array<float, 3> around(const AR_LitPlace& place, int upright) const {
         return isPlain() ? m_plain : pictureAround(place, upright);
@@ -25,7 +28,7 @@ class AR_LampColor {
     }
 
  private:
-    std::array<float, 3> pictureAt(float u, float v, const AR_LitPlace& place) const;
+    std::array<float, 3> pictureAt(float u, float v, const AR_LitPlace& place, float blur = 0) const;
     std::array<float, 3> pictureAround(const AR_LitPlace& place, int upright) const;
     std::array<float, 3> pictureAcross(const AR_LitPlace& place) const;
 
@@ -40,6 +43,7 @@ struct AR_LampPreparation {
     const qxLinear::Point& target;  ///< that a spot light looks at
     const qxLinear::Point& above;   ///< the place that it has above it
     const AR_LampColor& color;
+    const std::shared_ptr<const AR_ShadowPicture>& shadows;  ///< null for none
 };
 
 inline std::array<float, 3> AR_scaled(const std::array<float, 3>& color, double factor) {

@@ -3,7 +3,10 @@
 #include <cmath>
 #include <numbers>
 
+#include "render/lights/depth_map.h"
 #include "render/lights/preparation.h"
+#include "render/lights/shadows.h"
+#include "render/meshes/seen.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -11,7 +14,7 @@ namespace {
 
 /// Half of all lights are, and cost next to nothing.
 bool isBehind(const Vector& way, const AR_LitPlace& place) {
-    return dot(place.normal, way) < 0 && !place.isTranslucent;
+    return dot(place.normal, way) < 0 && place.translucence == 0;
 }
 
 /// Of a light that way.
@@ -19,7 +22,7 @@ AR_Shine cameFrom(const Vector& way, const AR_LitPlace& place, const std::array<
                   double share) {
     const double cosine = place.normal == Vector() ? 1 : dot(place.normal, way);
     const bool isDirect = cosine > 0;
-    if (!isDirect && !place.isTranslucent) return {};
+    if (!isDirect && place.translucence == 0) return {};
     return {.kind = isDirect ? AR_Shine::Kind::Direct : AR_Shine::Kind::Behind,
             .hasHighlight = isDirect,
             .color = AR_scaled(color, share),
@@ -127,8 +130,18 @@ class SpotLamp final : public AR_Lamp {
         m_right = cross(with.above - m_place, m_back);
         if (!m_right.normalize()) m_right = m_back.orthogonalVector();
         m_up = cross(m_back, m_right);
-        const double reach = std::tan(qxLinear::toRadians(std::max(spread, other) / 2));
-        m_right /= reach, m_up /= reach;
+        m_reach = std::tan(qxLinear::toRadians(std::max(spread, other) / 2));
+        m_right /= m_reach, m_up /= m_reach;
+
+        if (!with.shadows) return;
+        m_depths = with.shadows;
+        m_shadows = {.width = m_depths->side,
+                     .height = m_depths->side,
+                     .depths = m_depths->depths,
+                     .minBias = double{with.look.spot.minDepth},
+                     .maxBias = double{with.look.spot.blendOffset},
+                     .edgeQuality = double{with.look.spot.edgeQuality}};
+        for (size_t i = 0; i < 3; ++i) m_inShadow[i] = with.look.shadowColor[i] / 255;
     }
 
     AR_Shine shine(const AR_LitPlace& place) const override {
@@ -139,7 +152,35 @@ class SpotLamp final : public AR_Lamp {
         double share = AR_decayed(m_decay, distance);
         if (m_dropoff > 0) share *= std::pow(inward, m_dropoff);
         if (inward < m_fullyLit) share *= (inward - m_edge) / (m_fullyLit - m_edge);
-        return cameFrom(way, place, slide(way, inward, place), share);
+        if (!m_depths) return cameFrom(way, place, slide(way, inward, place), share);
+
+        if (isBehind(way, place)) return {};
+        const AR_Shade shade = shadeAt(way, inward, distance, place);
+        const std::array<float, 3> color = slide(way, inward, place, float(shade.depth)),
+                                   passes = passing(shade);
+        if (std::ranges::max(passes) < 0.001F) return {};
+        return cameFrom(way, place, {color[0] * passes[0], color[1] * passes[1], color[2] * passes[2]},
+                        share);
+    }
+
+    AR_Caught caught(const AR_LitPlace& place) const override {
+        if (!m_depths) return {};
+        const std::array<float, 3> whole = m_color.plain();
+        Vector way = m_place - place.point;
+        const double distance = distanceAlong(way), inward = dot(m_back, way);
+        if (isBehind(way, place) || !(inward > m_edge)) return {whole, whole};
+        const std::array<float, 3> passes = passing(shadeAt(way, inward, distance, place));
+        return {whole, {whole[0] * passes[0], whole[1] * passes[1], whole[2] * passes[2]}};
+    }
+
+    std::optional<AR_View> view() const override {
+        AR_View view{.farClip = 1e9, .reach = {m_reach, m_reach}};
+        qxLinear::AffineMatrix frame;
+        const Vector axes[] = {m_right * m_reach, m_up * m_reach, m_back, Vector(m_place)};
+        for (int i = 0; i < 4; ++i)
+            for (int k = 0; k < 3; ++k) frame[i][k] = axes[i][k];
+        if (const auto inverse = frame.inverse()) view.fromWorld = *inverse;
+        return view;
     }
 
     AR_Beam beam(const AR_Random& random) const override {
@@ -157,10 +198,25 @@ class SpotLamp final : public AR_Lamp {
  private:
     static double cosineOfHalf(double degrees) { return std::cos(qxLinear::toRadians(degrees / 2)); }
 
-    /// The picture fills the square around the cone, as one sees it from the light.
-    std::array<float, 3> slide(const Vector& way, double inward, const AR_LitPlace& place) const {
+    /// The picture fills the square around the cone, as one sees it from the light. Light that was scattered blurs it.
+    std::array<float, 3> slide(const Vector& way, double inward, const AR_LitPlace& place,
+                               float scattered = 0) const {
         return m_color.at(static_cast<float>((1 - dot(way, m_right) / inward) / 2),
-                          static_cast<float>((1 - dot(way, m_up) / inward) / 2), place);
+                          static_cast<float>((1 - dot(way, m_up) / inward) / 2), place, scattered);
+    }
+
+    AR_Shade shadeAt(const Vector& way, double inward, double distance, const AR_LitPlace& place) const {
+        const double cosine = std::max(dot(place.normal, way), 0.0);
+        const double translucence = place.normal == Vector() ? 0 : (1 - cosine) * place.translucence;
+        return AR_shade_from(m_shadows, -dot(way, m_right) / inward, -dot(way, m_up) / inward, distance,
+                             translucence);
+    }
+    /// Shadows can have a colour.
+    std::array<float, 3> passing(const AR_Shade& shade) const {
+        const auto shadowed = static_cast<float>(shade.shadowed);
+        std::array<float, 3> passes;
+        for (size_t i = 0; i < 3; ++i) passes[i] = 1 + shadowed * (m_inShadow[i] - 1);
+        return passes;
     }
 
     AR_LampColor m_color;
@@ -169,7 +225,11 @@ class SpotLamp final : public AR_Lamp {
     Vector m_right, m_up;  ///< as long as 1 is on the picture
     int m_decay;
     double m_dropoff;
-    double m_edge, m_fullyLit;  ///< cosines of the two cones
+    double m_edge, m_fullyLit;                         ///< cosines of the two cones
+    double m_reach;                                    ///< of the wider one, for each unit of distance
+    std::shared_ptr<const AR_ShadowPicture> m_depths;  ///< null for a light that casts no shadows
+    AR_DepthMap m_shadows;
+    std::array<float, 3> m_inShadow{};  ///< the share of the light that is left there
 };
 
 }  // namespace

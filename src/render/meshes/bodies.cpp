@@ -56,43 +56,38 @@ std::vector<int> looksOf(const PS_Polyset& polyset) {
 }
 
 /// A mesh for each look, with the normals of the whole.
-std::vector<Part> partsOf(const PS_Polyset& polyset) {
-    CompactMesh whole = polyset.toMesh();
-    const std::vector<int> looks = looksOf(polyset);
+std::vector<Part> partsOf(CompactMesh whole, const std::vector<int>& looks) {
     std::vector<int> numbers = looks;
     std::ranges::sort(numbers);
     numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
     std::vector<Part> parts;
+    if (numbers.size() < 2) {
+        parts.push_back({numbers.empty() ? 0 : numbers[0], std::make_shared<CompactMesh>(std::move(whole))});
+        return parts;
+    }
     for (const int number : numbers) {
         CompactMesh mesh = whole;
-        if (numbers.size() > 1) {
-            mesh.triangles.clear();
-            for (size_t i = 0; i < looks.size(); ++i)
-                if (looks[i] == number) mesh.triangles.push_back(whole.triangles[i]);
-            meshCompact(mesh);
-        }
+        mesh.triangles.clear();
+        for (size_t i = 0; i < looks.size(); ++i)
+            if (looks[i] == number) mesh.triangles.push_back(whole.triangles[i]);
+        meshCompact(mesh);
         parts.push_back({number, std::make_shared<CompactMesh>(std::move(mesh))});
     }
     return parts;
 }
 
-/// Works on copies: how something is looked at doesn't change it.
-std::vector<Part> partsOf(const Dag_node* node) {
-    std::vector<Part> parts;
-    if (const PS_Polyset* polyset = DAG_get_polyset(node)) {
-        parts = partsOf(*polyset);
-    } else {
-        auto mesh = std::make_shared<CompactMesh>(DAG_get_mesh(node)->mesh);
-        if (mesh->normals.empty()) meshComputeNormals(*mesh);
-        parts.push_back({0, std::move(mesh)});
-    }
-    if (!DAG_get_surface_orientation(node)) return parts;
-    for (Part& part : parts) {
-        auto turned = std::make_shared<CompactMesh>(*part.mesh);
-        meshReverse(*turned);
-        part.mesh = std::move(turned);
-    }
-    return parts;
+/// Works on copies: how something is looked at doesn't change it. None where heights or lights have no end.
+std::vector<Part> partsOf(const DagNodeInstance& polygons, AR_SharedMaps& maps) {
+    Dag_node* const node = polygons.node();
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    CompactMesh mesh = polyset ? polyset->toMesh() : DAG_get_mesh(node)->mesh;
+    const std::vector<int> looks = polyset ? looksOf(*polyset) : std::vector<int>();
+    if (mesh.normals.empty()) meshComputeNormals(mesh);
+    if (DAG_get_surface_orientation(node)) meshReverse(mesh);
+    if (Render_opt.textures)
+        if (const AR_Relief relief(node, polygons.worldMatrix(), maps); relief && !relief.shape(mesh, looks))
+            return {};
+    return partsOf(std::move(mesh), looks);
 }
 
 bool showsBothSides(Dag_node* node, int part) {
@@ -114,29 +109,31 @@ void keepPicked(std::vector<DagNodeInstance>& appearances) {
 
 }  // namespace
 
-AR_Bodies AR_bodies(Dag_node* top) {
+AR_Bodies AR_bodies(Dag_node* top, bool byTolerance) {
     AR_Bodies bodies;
     std::vector<DagNodeInstance> appearances = MO_shown_appearances(top, isRendered);
     if (Render_opt.source) keepPicked(appearances);
     // Instances share what they show, unless it goes by their places in the world.
     const auto keyOf = [](const DagNodeInstance& each) -> const void* {
-        const bool isOwn = !hasPolygons(each.node()) && Render_opt.textures && AR_Relief::isOn(each.node());
+        const bool isOwn = Render_opt.textures && AR_Relief::isOn(each.node());
         return isOwn ? &each : each.node()->down;
     };
     std::unordered_map<const void*, std::vector<Part>> parts;
     std::vector<DagNodeInstance> surfaces;
     std::vector<std::vector<Part>*> partsOfSurfaces;
+    AR_SharedMaps maps;
     for (const DagNodeInstance& each : appearances) {
         const auto [place, isNew] = parts.try_emplace(keyOf(each));
         if (!isNew) continue;
         if (hasPolygons(each.node())) {
-            place->second = partsOf(each.node());
+            place->second = partsOf(each, maps);
+            if (place->second.empty()) bodies.failed.push_back(each.node());
         } else {
             surfaces.push_back(each);
             partsOfSurfaces.push_back(&place->second);
         }
     }
-    std::vector<std::unique_ptr<CompactMesh>> made = MO_tessellate_as_rendered(surfaces);
+    std::vector<std::unique_ptr<CompactMesh>> made = MO_tessellate_as_rendered(surfaces, byTolerance);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (made[i])
             partsOfSurfaces[i]->push_back({0, std::move(made[i])});

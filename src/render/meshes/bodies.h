@@ -29,12 +29,13 @@ struct AR_Body {
 
 struct AR_Bodies {
     std::vector<AR_Body> all;
-    std::vector<Dag_node*> failed;  ///< surfaces that no triangles could be made of
+    std::vector<Dag_node*> failed;  ///< no triangles could be made of them
 };
 
 /// Of what is visible below a node, or in the current scene for null, or of what is picked there when the options say so: surfaces as
-/// finely as the renderer is told to divide them, moved by maps of heights and by lights; polygons as they are.
-AR_Bodies AR_bodies(Dag_node* top = nullptr);
+/// finely as the renderer is told to divide them, in steps or within each object's tolerance, and polygons as they are. Maps of
+/// heights and lights move their points.
+AR_Bodies AR_bodies(Dag_node* top = nullptr, bool byTolerance = false);
 
 /// Where the bodies stand now is where they are when the picture's time ends. Call it with the scene at that frame. Their nodes have
 /// to be there still; `AR_see` needs none.

@@ -5,6 +5,10 @@
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
+#include "shading/deep_walk.h"
+#include "shading/render_info.h"
+#include "shading/shaders.h"
+#include "shading/textures/textures.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point;
 
@@ -61,4 +65,28 @@ std::array<double, 2> AR_EvenParameters::at(double u, double v) const {
         even[way] = std::lerp(std::lerp(double{low[0][way]}, double{low[1][way]}, x - i),
                               std::lerp(double{high[0][way]}, double{high[1][way]}, x - i), y - j);
     return {even[0] + roundsU, even[1] + roundsV};
+}
+
+namespace {
+
+template <class Record>
+bool hasTextureByLength(Record& record) {
+    bool has = false;
+    auto visit = [&](AR_OwnedTexture& texture) {
+        has = has || (texture && AR_goes_by_length(*texture.get()));
+    };
+    AR_DeepWalk<decltype(visit)> walk(visit);
+    qx::walkFields(walk, record);
+    return has;
+}
+
+}  // namespace
+
+bool AR_goes_by_length(AR_TextureInfo& texture) {
+    return texture.chordLength || hasTextureByLength(texture);
+}
+bool AR_goes_by_length(const AR_ObjectInfo& object) {
+    return std::ranges::any_of(object.shaders, [](const AR_ShaderSlot& slot) {
+        return slot.shader() && hasTextureByLength(*slot.shader());
+    });
 }

@@ -75,7 +75,11 @@ class Bumps {
 
  private:
     double heightAt(const AR_ShadedPoint& at, float u, float v, const Vector& aside) const {
-        const AR_Spot spot{.point = at.point + aside, .normal = at.normal, .size = at.size};
+        const AR_Spot spot{.point = at.point + aside,
+                           .normal = at.normal,
+                           .size = at.size,
+                           .curvatures = {at.curvatures[0], at.curvatures[1]},
+                           .toEven = at.toEven};
         return double{m_map.at(at.u + u, at.v + v, at.uWidth, at.vWidth, spot)[3]};
     }
 
@@ -86,10 +90,13 @@ class Bumps {
 
 }  // namespace
 
-AR_Lamps AR_lamps_for(const AR_ObjectInfo& object, const AR_EnvironmentInfo* environment) {
+AR_Lamps AR_lamps_for(const AR_ObjectInfo& object, const AR_EnvironmentInfo* environment,
+                      const AR_Shadows& shadows) {
     AR_Lamps lamps;
     const auto addLight = [&](const AR_LightInfo& light) {
-        if (auto lamp = AR_prepare(light, environment)) lamps.push_back(std::move(lamp));
+        const auto its = shadows.find(&light);
+        if (auto lamp = AR_prepare(light, environment, its == shadows.end() ? nullptr : its->second))
+            lamps.push_back(std::move(lamp));
     };
     for (const AR_LightLink& link : object.lights) addLight(*link.light);
     if (!lamps.empty()) return lamps;
@@ -110,6 +117,7 @@ class AR_Look::Layer {
           m_color(shader.color, object),
           m_transparency(shader.transparency, object),
           m_incandescence(shader.incandescence, object),
+          m_diffuse(shader.shading.diffuse, object),
           m_specular(shader.shading.specular, object),
           m_reflectivity(shader.shading.reflectivity, object),
           m_reflection(shader.shading.reflection, object),
@@ -122,6 +130,7 @@ class AR_Look::Layer {
           m_translucence(double{shader.translucence}),
           m_translucenceDepth(double{shader.translucenceDepth}),
           m_opacityDepth(shader.opacityDepth),
+          m_occlusion(shader, m_diffuse.texture != nullptr),
           m_matte(shader.matteFraction),
           m_reflectsBackground(shader.reflectBackground),
           m_showsBackground(shader.useBackgroundColor),
@@ -143,10 +152,12 @@ class AR_Look::Layer {
         const auto coverWith = [&](const Rgb& color) {
             for (size_t i = 0; i < 3; ++i) shown[i] = color[i] + (below[i] - color[i]) * passes[i];
         };
-        if (m_showsBackground)
+        if (m_showsBackground) {
             coverWith(rgbOf(m_surroundings.reflected(-at.eye, at.point)));
-        else
+            catchShadows(at, shown);
+        } else {
             shade(at, passes, solid, shown, coverWith);
+        }
         for (size_t i = 0; i < 3; ++i) shown[i] += glow[i];
         if (m_shadingMap.texture) remap(shown);
         if (m_matte < 0)
@@ -171,7 +182,9 @@ class AR_Look::Layer {
                            .direction = mirrored(at.eye, at.normal),
                            .size = at.size,
                            .facing = dot(at.normal, at.eye),
-                           .eye = Vector(at.point) + at.eye * at.distance};
+                           .curvatures = {at.curvatures[0], at.curvatures[1]},
+                           .eye = Vector(at.point) + at.eye * at.distance,
+                           .toEven = at.toEven};
         return map.at(at.u, at.v, at.uWidth, at.vWidth, spot);
     }
 
@@ -186,29 +199,47 @@ class AR_Look::Layer {
         if (m_shading.model == AR_ShadingModel::Lightsource) return coverWith(color);
 
         Rgb diffuse{}, highlights{};
-        for (const auto& lamp : m_lamps) gather(*lamp, at, diffuse, highlights);
+        const AR_Occlusion seen = m_occlusion.at(valueOf(m_diffuse, at)[3]);
+        for (const auto& lamp : m_lamps) gather(*lamp, at, seen, diffuse, highlights);
         coverWith(times(diffuse, color));
 
         const AR_ImageLight* light = m_reflectsBackground ? m_surroundings.light.get() : nullptr;
         Rgb fromImage{};
         const Rgb covered{1 - passes[0], 1 - passes[1], 1 - passes[2]};
         if (light)
-            add(fromImage, times(times(light->diffuse(at.normal), color), covered),
-                double{m_shading.diffuse} / 255);
-        if (isShiny()) addShine(at, color, highlights, solid, light, covered, shown, fromImage);
+            add(fromImage, times(times(light->diffuse(at.normal), color), covered), seen.diffuse / 255);
+        if (isShiny()) addShine(at, color, highlights, solid, seen, light, covered, shown, fromImage);
         if (!light) return;
         const Rgb mapped = m_surroundings.tones(fromImage);
         for (size_t i = 0; i < 3; ++i) shown[i] += mapped[i];
     }
 
+    AR_LitPlace litPlace(const AR_ShadedPoint& at) const {
+        return {at.point, at.normal, at.eye, m_translucence != 0 ? m_translucenceDepth : 0};
+    }
+
+    /// Who puts the picture into another one covers that where there is a shadow, by how deep it is.
+    void catchShadows(const AR_ShadedPoint& at, AR_Rgba& shown) const {
+        Rgb whole{}, left{};
+        for (const auto& lamp : m_lamps) {
+            const AR_Caught caught = lamp->caught(litPlace(at));
+            add(whole, caught.whole, 1);
+            add(left, caught.left, 1);
+        }
+        for (size_t i = 0; i < 3; ++i)
+            if (whole[i] != 0) shown[i] *= left[i] / whole[i];
+        const float all = whole[0] + whole[1] + whole[2];
+        if (all != 0) shown[3] = 1 - (left[0] + left[1] + left[2]) / all;
+    }
+
     /// As shares of 1.
-    void gather(const AR_Lamp& lamp, const AR_ShadedPoint& at, Rgb& diffuse, Rgb& highlights) const {
-        const bool isTranslucent = m_translucence != 0 && m_translucenceDepth != 0;
-        const AR_Shine shine = lamp.shine({at.point, at.normal, at.eye, isTranslucent});
+    void gather(const AR_Lamp& lamp, const AR_ShadedPoint& at, const AR_Occlusion& seen, Rgb& diffuse,
+                Rgb& highlights) const {
+        const AR_Shine shine = lamp.shine(litPlace(at));
         if (!shine) return;
-        if (shine.kind == AR_Shine::Kind::Ambient) add(diffuse, shine.color, 1.0 / 255);
+        if (shine.kind == AR_Shine::Kind::Ambient) add(diffuse, shine.color, seen.ambient / 255);
         if (shine.kind == AR_Shine::Kind::Direct)
-            add(diffuse, shine.color, double{m_shading.diffuse * shine.diffuse} / 255);
+            add(diffuse, shine.color, seen.diffuse * double{shine.diffuse} / 255);
         if (m_translucence != 0) {
             // What only the surface itself scatters fades out towards its edge of light.
             constexpr double kEdge = 0.2;
@@ -221,7 +252,8 @@ class AR_Look::Layer {
     }
 
     void addShine(const AR_ShadedPoint& at, const Rgb& color, const Rgb& highlights, float solid,
-                  const AR_ImageLight* light, const Rgb& covered, AR_Rgba& shown, Rgb& fromImage) const {
+                  const AR_Occlusion& seen, const AR_ImageLight* light, const Rgb& covered, AR_Rgba& shown,
+                  Rgb& fromImage) const {
         // Plain colours of highlights are shares of 1, those of textures aren't.
         const AR_Rgba own = valueOf(m_specular, at);
         const float scale = m_specular.texture ? 1.0F / 255 : 1;
@@ -229,7 +261,7 @@ class AR_Look::Layer {
         Rgb blend;
         for (size_t i = 0; i < 3; ++i)
             blend[i] = (color[i] / 255 * (1 - m_shading.gloss) + specular[i] * m_shading.gloss) *
-                       m_shading.specularity * solid;
+                       m_shading.specularity * solid * static_cast<float>(seen.highlights);
         for (size_t i = 0; i < 3; ++i) shown[i] += highlights[i] * blend[i];
 
         const double cosine = dot(at.normal, at.eye);
@@ -243,7 +275,8 @@ class AR_Look::Layer {
             m_reflectsBackground ? m_surroundings.reflected(way, at.point) : valueOf(m_reflection, at);
         const Rgb mirror = times(specular, rgbOf(reflected));
         for (size_t i = 0; i < 3; ++i)
-            (light ? fromImage[i] : shown[i]) += mirror[i] * reflectivity * static_cast<float>(edge);
+            (light ? fromImage[i] : shown[i]) +=
+                mirror[i] * reflectivity * static_cast<float>(edge * seen.reflections);
     }
 
     /// The map's colours in place of those that come out, by their brightness.
@@ -257,32 +290,39 @@ class AR_Look::Layer {
 
     const AR_Lamps& m_lamps;
     const AR_Surroundings& m_surroundings;
-    AR_PreparedMap m_color, m_transparency, m_incandescence, m_specular, m_reflectivity, m_reflection,
-        m_shadingMap;
+    AR_PreparedMap m_color, m_transparency, m_incandescence, m_diffuse, m_specular, m_reflectivity,
+        m_reflection, m_shadingMap;
     Bumps m_displacement, m_bump;
     AR_Shading m_shading;
     AR_Highlight m_highlight;
     float m_blur;
     double m_translucence, m_translucenceDepth;
-    float m_opacityDepth, m_matte;
+    float m_opacityDepth;
+    AR_OcclusionMap m_occlusion;
+    float m_matte;
     bool m_reflectsBackground, m_showsBackground;
     std::optional<AR_ClearCoat> m_coat;
 };
 
 // ---- All of them
 
-AR_Look::AR_Look(const AR_ObjectInfo& object, const AR_Lamps& lamps, const AR_Surroundings& surroundings)
-    : m_surroundings(surroundings) {
+AR_Look::AR_Look(const AR_ObjectInfo& object, const AR_Lamps& lamps, const AR_Surroundings& surroundings,
+                 bool hidesGlowSources)
+    : m_surroundings(surroundings), m_isBare(true) {
     const std::string_view name = object.node ? std::string_view(object.node->name) : std::string_view();
     for (auto slot = object.shaders.rbegin(); slot != object.shaders.rend(); ++slot)
-        if (const AR_ShaderInfo* shader = slot->shader())
-            m_layers.push_back(std::make_unique<Layer>(*shader, name, lamps, surroundings));
+        if (const AR_ShaderInfo* shader = slot->shader()) {
+            m_isBare = false;
+            if (!hidesGlowSources || !shader->hideGlowSource || !(shader->glowIntensity > 0))
+                m_layers.push_back(std::make_unique<Layer>(*shader, name, lamps, surroundings));
+        }
 }
 AR_Look::~AR_Look() = default;
 
 AR_Rgba AR_Look::at(const AR_ShadedPoint& point, const AR_Rgba& behind) const {
     constexpr AR_Rgba kBare = {170, 170, 170, 1};
-    AR_Rgba color = m_layers.empty() ? kBare : behind;
+    if (m_layers.empty() && !m_isBare) return behind;
+    AR_Rgba color = m_isBare ? kBare : behind;
     for (const auto& layer : m_layers) color = layer->over(color, point);
     return m_surroundings.fog.seenThrough(color, point.point, point.point + point.eye * point.distance);
 }

@@ -59,3 +59,21 @@ double AR_edge_reflection(const AR_Shading& shading, double cosine) {
     const double edge = std::pow(1 - std::clamp(cosine, 0.0, 1.0), 3);
     return edge + (1 - edge) * (1 - std::clamp(double{shading.specularRolloff}, 0.0, 1.0));
 }
+
+AR_OcclusionMap::AR_OcclusionMap(const AR_ShaderInfo& shader, bool isMapped)
+    : m_isMapped(isMapped),
+      m_diffuse(double{shader.shading.diffuse.number()}),
+      m_contrast(double{shader.aoContrast}),
+      m_exponent(std::pow(8, -double{shader.aoConcentration})) {}
+
+AR_Occlusion AR_OcclusionMap::at(float value) const {
+    const double open = std::clamp(double{value}, 0.0, 1.0);
+    if (!m_isMapped) return {.diffuse = open};
+    const auto share = [&](double exponent) {
+        return m_contrast * std::pow(open, exponent) + 1 - m_contrast;
+    };
+    return {.diffuse = share(m_exponent) * m_diffuse,
+            .ambient = share(1),
+            .highlights = share(std::pow(m_exponent, 1.2)),
+            .reflections = share(std::pow(m_exponent, 1.5))};
+}

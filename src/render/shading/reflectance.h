@@ -27,3 +27,20 @@ struct AR_ClearCoat {
 };
 /// How much more surfaces without it reflect where the view grazes.
 double AR_edge_reflection(const AR_Shading& shading, double cosine);
+
+/// How much of each kind of light reaches a place that doesn't see all of its surroundings.
+struct AR_Occlusion {
+    double diffuse = 1;  ///< with what the surface scatters
+    double ambient = 1, highlights = 1, reflections = 1;
+};
+/// A texture on a shader's diffuse value has the places that see little darker. A plain value darkens nothing else.
+class AR_OcclusionMap {
+ public:
+    AR_OcclusionMap(const AR_ShaderInfo& shader, bool isMapped);
+    /// `value` is what the texture has there, or the plain value.
+    AR_Occlusion at(float value) const;
+
+ private:
+    bool m_isMapped;
+    double m_diffuse, m_contrast, m_exponent;
+};

@@ -10,6 +10,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/evaluate/compact.h"
 #include "nurbs/records.h"
+#include "render/meshes/lengths.h"
 #include "scene/edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -25,7 +26,11 @@ using qxLinear::Vector;
 class SurfaceGround final : public AR_Ground {
  public:
     SurfaceGround(const zq_surface* surface, const qxLinear::AffineMatrix& place, int size)
-        : m_surface(surface), m_place(place), m_normals(place.normalMatrix()), m_size(size) {
+        : m_surface(surface),
+          m_even(*surface, place),
+          m_place(place),
+          m_normals(place.normalMatrix()),
+          m_size(size) {
         const qxZQ::zqCompactSurface numbers(surface);
         numbers.getUDomain(m_from[0], m_to[0]);
         numbers.getVDomain(m_from[1], m_to[1]);
@@ -39,6 +44,8 @@ class SurfaceGround final : public AR_Ground {
         spot.normal = Vector(normal) * m_normals;
         spot.normal.normalize();
         spot.size = std::max(lengthOfPixel(0, alongU), lengthOfPixel(1, alongV));
+        spot.toEven = m_even.from(float((u - m_from[0]) / (m_to[0] - m_from[0])),
+                                  float((v - m_from[1]) / (m_to[1] - m_from[1])));
         return true;
     }
 
@@ -53,6 +60,7 @@ class SurfaceGround final : public AR_Ground {
     }
 
     const zq_surface* m_surface;
+    AR_EvenParameters m_even;
     qxLinear::AffineMatrix m_place, m_normals;
     int m_size;
     double m_from[2], m_to[2];

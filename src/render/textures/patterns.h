@@ -72,3 +72,4 @@ AR_PatternOwner AR_pattern(const AR_GeometricTexture& record, const AR_Preparati
 AR_PatternOwner AR_pattern(const AR_SkyTexture& record, const AR_Preparation& with);
 AR_PatternOwner AR_pattern(const AR_SphereTexture& record, const AR_Preparation& with);
 AR_PatternOwner AR_pattern(const AR_VolumeTexture& record, const AR_Preparation& with);
+AR_PatternOwner AR_pattern(const AR_VeinTexture& record, const AR_Preparation& with);

@@ -1,6 +1,7 @@
 // What all textures have in common: placement, smearing, colour balance and overlays.
 #include "render/textures/prepared.h"
 
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -10,6 +11,15 @@ namespace {
 
 /// Beyond, single precision has no room left for what lies between two whole numbers.
 constexpr float kFarthest = 1e6F;
+
+/// Calls `read` with the spot as it is for textures that lie on something else than the surface's parameters.
+template <class Read>
+AR_Rgba readElsewhere(const AR_Spot& spot, Read read) {
+    if (std::bit_cast<uint64_t>(spot.toEven) == 0) return read(spot);  // mostly: nothing is to be copied
+    AR_Spot there = spot;
+    there.toEven = {};
+    return read(there);
+}
 
 /// What becomes of a colour after the pattern.
 class Finish {
@@ -29,7 +39,9 @@ class Finish {
         if (m_inverts) color = {255 - color[0], 255 - color[1], 255 - color[2], 1 - color[3]};
         if (m_remap) {
             const float hue = AR_rgb_to_hsv(color[0], color[1], color[2]).hue;
-            color = m_remap->at(hue / 360, std::min(color[3], 0.9999F), 0.001F, 0.001F, spot, color);
+            color = readElsewhere(spot, [&](const AR_Spot& there) {
+                return m_remap->at(hue / 360, std::min(color[3], 0.9999F), 0.001F, 0.001F, there, color);
+            });
         }
         for (size_t i = 0; i < 4; ++i) color[i] *= m_gain.value[i];
         if (m_gain.texture) {
@@ -117,8 +129,10 @@ class OnSurface final : public AR_PreparedTexture {
     AR_Rgba at(float u, float v, float uWidth, float vWidth, const AR_Spot& spot,
                AR_Rgba under) const override {
         if (!(std::abs(u) < kFarthest && std::abs(v) < kFarthest)) return under;
+        const float ownU = m_goesByLength ? u + spot.toEven[0] : u;
+        const float ownV = m_goesByLength ? v + spot.toEven[1] : v;
         // The end of a surface belongs to its last tile.
-        const float insideU = u == 1 ? kAlmostOne : u, insideV = v == 1 ? kAlmostOne : v;
+        const float insideU = ownU == 1 ? kAlmostOne : ownU, insideV = ownV == 1 ? kAlmostOne : ownV;
         float x = m_u.at(insideU, insideV), y = m_v.at(insideU, insideV);
         if (m_hasWindow && !((!m_u.isWindow() || m_u.enter(x)) && (!m_v.isWindow() || m_v.enter(y))))
             return m_common.finish ? m_common.finish->overlaid(under, u, v, uWidth, vWidth, spot) : under;
@@ -132,7 +146,8 @@ class OnSurface final : public AR_PreparedTexture {
         if (m_common.smear) smear(x, y, m_common.smear->at(u, v, uWidth, vWidth, spot));
 
         const float width = std::max(uWidth * m_uScale, vWidth * m_vScale);
-        const AR_Rgba color = m_common.pattern->at(x, y, width, spot, under);
+        const AR_Rgba color = readElsewhere(
+            spot, [&](const AR_Spot& there) { return m_common.pattern->at(x, y, width, there, under); });
         if (!m_common.finish) return color;
         return m_common.finish->overlaid(m_common.finish->balanced(color, u, v, uWidth, vWidth, spot), u, v,
                                          uWidth, vWidth, spot);
@@ -147,6 +162,7 @@ class OnSurface final : public AR_PreparedTexture {
           m_v(std::sin(angle), std::cos(angle), 0.5F - 0.5F * std::cos(angle) - 0.5F * std::sin(angle),
               t.vCoverage, t.vTranslate, t.vWrap, t.vRepeat, t.vOffset),
           m_hasWindow(m_u.isWindow() || m_v.isWindow()),
+          m_goesByLength(t.chordLength),
           m_staggers(t.stagger ? 0.5F : 0),
           m_mirrors(t.mirror),
           m_tileEnds(t.mirror ? 0.9999F : 1),
@@ -162,7 +178,7 @@ class OnSurface final : public AR_PreparedTexture {
     }
 
     Tiling m_u, m_v;
-    bool m_hasWindow;
+    bool m_hasWindow, m_goesByLength;
     float m_staggers, m_mirrors;  ///< 0 for those that don't
     float m_tileEnds;             ///< what ends a mirrored tile must not begin the next one
     float m_uScale, m_vScale;
@@ -222,6 +238,7 @@ class InSpace final : public AR_PreparedTexture {
         own.normal = unit(own.normal * m_inverse);
         own.direction = unit(own.direction * m_inverse);
         own.size *= m_scale;
+        own.toEven = {};
         if (!(qxLinear::Vector(own.point).length2() < double{kFarthest} * kFarthest)) return under;
 
         const Finish* const finish = m_common.finish.get();

@@ -24,14 +24,15 @@ struct AR_Spot {
     double curvatures[2] = {};     ///< of the surface, the smaller one first
     qxLinear::Vector eye{1, 1,
                          1};  ///< where one looks from: seen from the world's origin, its direction counts
+    std::array<float, 2> toEven{};  ///< from the surface's parameters to those that grow evenly along it
 };
 
 class AR_PreparedTexture {
  public:
     virtual ~AR_PreparedTexture() = default;
     /// The colour at a place of the surface. The widths are how much of its parameters the sample covers. `under` is what lies
-    /// below: it shows where the texture has nothing, or lets it through. Parameters run from 0 to 1; those of records with
-    /// `chordLength` grow as evenly along the surface as can be.
+    /// below: it shows where the texture has nothing, or lets it through. Parameters are the surface's own, from 0 to 1: textures
+    /// with `chordLength` go by `toEven`.
     virtual AR_Rgba at(float u, float v, float uWidth, float vWidth, const AR_Spot& spot,
                        AR_Rgba under = {}) const = 0;
 };

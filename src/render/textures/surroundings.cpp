@@ -156,6 +156,36 @@ class Volume final : public AR_Pattern {
     AR_PatternOwner m_frame;
 };
 
+/// Slices through space. Each is as wide as all of them together are high, and above the last one they begin anew.
+class Stack final : public AR_Pattern {
+ public:
+    Stack(std::vector<AR_PatternOwner> slices, double scale) : m_slices(std::move(slices)), m_scale(scale) {}
+
+    AR_Rgba at(float, float, float, const AR_Spot& spot, AR_Rgba) const override {
+        const auto count = double(m_slices.size()), covered = std::min(spot.size * std::abs(m_scale), count);
+        const auto shareOf = [&](double place) {
+            const double rounds = place * m_scale / count;
+            return rounds - std::floor(rounds);
+        };
+        const auto u = float(shareOf(spot.point.x())), v = float(shareOf(spot.point.y()));
+        // Samples that cover several slices show their mean.
+        constexpr double kMostReads = 16;
+        const int reads = covered > 1 ? int(std::min(std::ceil(covered), kMostReads)) : 1;
+        AR_Rgba sum{};
+        for (int i = 0; i < reads; ++i) {
+            const double above = reads > 1 ? ((i + 0.5) / reads - 0.5) * covered / m_scale : 0;
+            const double slice = std::min(shareOf(spot.point.z() + above) * count, count - 1);
+            const AR_Rgba color = colorOfFrame(m_slices[size_t(slice)], u, v, float(covered / count));
+            for (size_t k = 0; k < 4; ++k) sum[k] += color[k] / float(reads);
+        }
+        return sum;
+    }
+
+ private:
+    std::vector<AR_PatternOwner> m_slices;
+    double m_scale;  ///< slices for each unit
+};
+
 // ---- Balls
 
 /// Turns x towards z.
@@ -268,8 +298,11 @@ AR_PatternOwner AR_pattern(const AR_CubeTexture& record, const AR_Preparation& w
     return std::make_unique<Cube>(record, with);
 }
 AR_PatternOwner AR_pattern(const AR_VolumeTexture& record, const AR_Preparation& with) {
-    std::vector<AR_PatternOwner> frames = framesOf(record, with, 1);
-    return frames.empty() ? nullptr : std::make_unique<Volume>(std::move(frames[0]));
+    std::vector<AR_PatternOwner> frames =
+        framesOf(record, with, record.isStack ? int(AR_VolumeTexture::kMostImages) : 1);
+    if (frames.empty()) return nullptr;
+    if (record.isStack) return std::make_unique<Stack>(std::move(frames), double{record.stackScale});
+    return std::make_unique<Volume>(std::move(frames[0]));
 }
 AR_PatternOwner AR_pattern(const AR_BallTexture& record, const AR_Preparation& with) {
     return std::make_unique<Ball>(record, with);

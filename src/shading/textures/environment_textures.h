@@ -194,13 +194,15 @@ void fields(Io& io, AR_SphereTexture& t) {
     io("flip", t.flip, Code(339), Label("Flip"));
 }
 
-/// A turntable: images from all sides.
+/// A turntable: images from all sides. Or a stack of slices through something that fills space.
 struct AR_VolumeTexture {
     static constexpr AR_TextureKind kind{.name = "Volume", .form = AR_TextureForm::Environment};
     static constexpr size_t kMostImages = 1024;
     int32_t from = 1;
     int32_t to = 1;
     std::vector<AR_TextureMap> images;
+    bool isStack = false;
+    float stackScale = 1;  ///< slices for each unit of space
 
     void complete();
 };
@@ -209,4 +211,6 @@ void fields(Io& io, AR_VolumeTexture& t) {
     io("from", t.from, Code(410), Label("From"), Typed(1), Slider(1, 16));
     io("to", t.to, Code(411), Label("To"), Typed(1), Slider(1, 16));
     io("pix_sequence", t.images, Code(683), Label("Images"));
+    io("is_stack", t.isStack, Since(2));
+    io("stack_scale", t.stackScale, Since(2));
 }

@@ -103,6 +103,24 @@ void fields(Io& io, AR_GridTexture& t) {
     io("contrast", t.contrast, Code(171), Label("Contrast"), Typed(0, 1));
 }
 
+/// Straight veins along u. "sMarble" has them in space, and wavy.
+struct AR_VeinTexture {
+    static constexpr AR_TextureKind kind{.name = "Marble", .form = AR_TextureForm::Surface};
+    AR_Color fillerColor{255, 255, 255};
+    AR_Color veinColor{76, 0, 0};
+    float veinWidth = 0.1F;
+    float diffusion = 0.5F;
+    float contrast = 0.5F;
+};
+template <class Io>
+void fields(Io& io, AR_VeinTexture& t) {
+    io("filler_color", t.fillerColor, Code(310), Label("Filler Color"));
+    io("vein_color", t.veinColor, Code(313), Label("Vein Color"));
+    io("vein_width", t.veinWidth, Code(316), Label("Vein Width"), Slider(0, 1));
+    io("diffusion", t.diffusion, Code(317), Label("Diffusion"), Slider(0, 1));
+    io("contrast", t.contrast, Code(318), Label("Contrast"), Slider(0, 1));
+}
+
 struct AR_MountainTexture {
     static constexpr AR_TextureKind kind{
         .name = "Mount", .form = AR_TextureForm::Surface, .otherName = "Mountain"};

@@ -19,7 +19,8 @@ using AR_TextureData =
                     AR_ProjectionTexture, AR_RockTexture, AR_SnowTexture, AR_SolidFractalTexture,
                     AR_WoodTexture,  //
                     AR_BallTexture, AR_ChromeTexture, AR_CubeTexture, AR_GeometricTexture, AR_SkyTexture,
-                    AR_SphereTexture, AR_VolumeTexture>;
+                    AR_SphereTexture, AR_VolumeTexture,  //
+                    AR_VeinTexture>;
 
 struct AR_TextureInfo {
     std::string name;                 ///< its own from when it is filed

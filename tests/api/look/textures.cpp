@@ -22,7 +22,7 @@ TEST_F(Looks, ATextureTakesThePlaceOfTheOneBefore) {
     EXPECT_STREQ(old->fieldType(), "color");
     EXPECT_TRUE(old->isParametric());
     for (const auto& [field, kind] :
-         {std::pair("colour", "file"), std::pair("color", "File"), std::pair("diffuse", "file"),
+         {std::pair("colour", "file"), std::pair("color", "File"), std::pair("gloss", "file"),
           std::pair<const char*, const char*>(nullptr, "file")})
         EXPECT_EQ(shader->addTexture(field, kind, nullptr), kInvalidArgument);
     EXPECT_TRUE(VoIsValid(old.get())) << "nothing has changed";
