@@ -20,7 +20,7 @@ struct DiagnosticLightTunnel {
     float bandFringe = 0;
     double measures[8] = {1000, 100};
 };
-/// Environments have tunnels of their own.
+/// Kept for programs that draw diagnostic shading. Environments have tunnels of their own.
 VOREL_API const DiagnosticLightTunnel* getDiagnosticLightTunnelInfo();
 /// Null changes nothing.
 VOREL_API void updateDiagnosticLightTunnelInfo(const DiagnosticLightTunnel* tunnel);
