@@ -29,6 +29,7 @@ struct PS_Polygon;
 struct PS_Polyset;
 struct PS_Vertex;
 struct Set;
+struct SID_Canvas;
 struct Spline_surface;
 struct VO_Displayable;
 struct VO_Window;
@@ -36,10 +37,6 @@ class VW_Image;
 struct zq_cnode;
 struct zq_ob;
 struct zq_snode;
-
-namespace qxSid {
-class Canvas;
-}
 
 namespace deletions {
 template <class Function>

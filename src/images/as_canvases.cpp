@@ -42,7 +42,7 @@ void replace(const VW_Image& plane) {
                     frame.axis(0),
                     frame.axis(1),
                     {scale * place.width / 2, scale * place.height / 2}};
-    qxSid::Canvas* const canvas = SID_create(plane.name.c_str(), std::move(picture), there);
+    SID_Canvas* const canvas = SID_create(plane.name.c_str(), std::move(picture), there);
     if (!canvas) return;
     canvas->painting.layers.front().sourceFile = plane.picture.file;
     canvas->isPerspective = isPerspective;

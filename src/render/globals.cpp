@@ -27,3 +27,6 @@ void Ir_set_render_options(bool isQuick) {
                .endFrame = played.endFrame,
                .byFrame = played.byFrame};
 }
+void Ir_set_render_options() {
+    Ir_set_render_options(false);
+}

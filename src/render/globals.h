@@ -1,6 +1,7 @@
 // What the renderer goes by: the user's options as they were when the render began, and what follows from them.
 #pragma once
 #include "shading/render_options.h"
+#include "vorel/renderFunctions.h"
 
 struct AR_RenderGlobals {
     bool isQuick = false;  ///< for a window that is being worked in
@@ -17,5 +18,5 @@ struct AR_RenderGlobals {
 
 /// Nobody but `Ir_set_render_options` changes them.
 const AR_RenderGlobals& AR_render_globals();
-/// Call it before a render.
-void Ir_set_render_options(bool isQuick = false);
+/// Call it before a render; programs do so without an argument, for one that isn't quick.
+void Ir_set_render_options(bool isQuick);

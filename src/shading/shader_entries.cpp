@@ -24,6 +24,7 @@
 #include "system/nesting.h"
 #include "universe/names.h"
 #include "universe/universe.h"
+#include "vorel/shaderFunctions.h"
 
 /// The universe owns it: its pointer to the first entry keeps the whole list.
 struct IR_ShaderList : std::enable_shared_from_this<IR_ShaderList> {
@@ -136,7 +137,9 @@ bool removeEntry(IR_ShaderEntry* entry) {
     if (entry->kind == IR_RenderInfoType::Texture)
         Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
     unlink(entry);
-    if (kind.name) VO_removeShaderName(kind.name(entry->record)->c_str());
+    constexpr int kNamesStay = 1;
+    const bool staysTaken = entry->kind == IR_RenderInfoType::Texture && Ir_getShaderCopyMode() == kNamesStay;
+    if (kind.name && !staysTaken) VO_removeShaderName(kind.name(entry->record)->c_str());
     kind.entryIn(entry->record) = nullptr;
     free_hanger_list(entry->hangers);
     qxHearthBase::undoForget(entry->record);

@@ -111,6 +111,10 @@ bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
     return isUsed(entry, isWorn);
 }
 
+bool Ir_isChildOfPluginShader(const IR_ShaderEntry* entry, const IR_ShaderEntry* holder) {
+    return isUsed(entry, [=](const IR_ShaderEntry* each) { return each == holder && each != entry; });
+}
+
 std::vector<IR_ShaderEntry*> Ir_partition_used_entries(std::vector<IR_ShaderEntry*>& candidates) {
     Worn worn;
     worn.addBelow(VO_getWorld(), true);

@@ -83,11 +83,11 @@ TEST(Pictures, LieOverEachOther) {
 
 class Canvases : public SceneFiles {
  protected:
-    static qxSid::Canvas* show(const SID_Place& place, int width = 200, int height = 150) {
+    static SID_Canvas* show(const SID_Place& place, int width = 200, int height = 150) {
         const std::vector<PaintPixel> pixels = noise(width, height);
         return SID_create("sketch", PaintPicture(width, height, pixels.data()), place);
     }
-    static void expectAt(const qxSid::Canvas& canvas, double u, double v, const Point& there) {
+    static void expectAt(const SID_Canvas& canvas, double u, double v, const Point& there) {
         EXPECT_LT(distance(Point(u, v, 0) * canvas.toWorld(), there), 1e-9);
     }
 };
@@ -96,7 +96,7 @@ TEST_F(Canvases, LieWhereTheirPlanesDo) {
     const Vector x(0.6, 0.8, 0), y(0, 0, -1);
     for (const Vector& up : {y, -y}) {  // also turned over
         const Point middle(3, 4, 5);
-        qxSid::Canvas* const canvas = show({middle, 7 * x, up, {10, 5}});
+        SID_Canvas* const canvas = show({middle, 7 * x, up, {10, 5}});
         ASSERT_TRUE(canvas);
         for (const Vector& moved : {Vector(), Vector(1, -2, 30)}) {
             DISP_plane_set_origin(canvas->plane, middle + moved);
@@ -122,8 +122,8 @@ TEST_F(Canvases, AreNotMadeOfNonsense) {
 }
 
 TEST_F(Canvases, AreWalkedAndPicked) {
-    qxSid::Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
-    qxSid::Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
+    SID_Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
     EXPECT_EQ(SID_first(), near);
     EXPECT_EQ(SID_next(near), far);
     EXPECT_FALSE(SID_next(far) || SID_next(nullptr));
@@ -133,15 +133,15 @@ TEST_F(Canvases, AreWalkedAndPicked) {
 
 TEST_F(Canvases, ArePaintedOnWhereWindowsLookStraightAtThem) {
     VO_assignWindowUniverse(scene);
-    qxSid::Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
-    qxSid::Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
+    SID_Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
     Winlayer *const layer = WIN_create_standard_layers(scene), *const main =
                                                                    WIN_find_layer(scene, WIN_MAIN_LAYER);
     EXPECT_TRUE(layer || main);
     VO_Window* const top = WIN_create(main, 4, 0, 0, 100, 100);
     VO_Window* const front = WIN_create(main, WIN_FRONT, 0, 0, 100, 100);
     const Line through({0.5, 0.5, 10}, Normal(0, 0, -1)), beside({3, 0, 10}, Normal(0, 0, -1));
-    using All = std::vector<qxSid::Canvas*>;
+    using All = std::vector<SID_Canvas*>;
     EXPECT_EQ(SID_along(through, top), (All{near, far}));
     EXPECT_EQ(SID_along(beside, top), All{far});
     EXPECT_EQ(SID_along(through, front), All());
@@ -226,7 +226,7 @@ TEST_F(Canvases, AreShownFlat) {
     VO_Window *const top = WIN_create(main, 4, 0, 0, 100, 100), *const child =
                                                                     WIN_create(main, 4, 0, 0, 50, 50);
     child->parent = top;
-    qxSid::Canvas* const sketch = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const sketch = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
     const double pixel = WIN_pixel_size(top, {});
     EXPECT_FALSE(SID_set_flat_view(top, {2, 3, 4}) || SID_show_flat(top, sketch));
     SID_set_flat(top, true);
@@ -251,9 +251,9 @@ TEST_F(Canvases, AreActiveWhileTheyCanBePaintedOn) {
     WIN_create_standard_layers(scene);
     VO_Window* const top = WIN_create(WIN_find_layer(scene, WIN_MAIN_LAYER), 4, 0, 0, 100, 100);
     EXPECT_FALSE(SID_active(top));
-    qxSid::Canvas* const first = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
-    qxSid::Canvas* const second = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
-    qxSid::Canvas* const across = show({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {9, 9}});
+    SID_Canvas* const first = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const second = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const across = show({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}, {9, 9}});
     SID_make_active(second);
     EXPECT_EQ(SID_active(top), second);
     EXPECT_EQ(SID_along(Line({0, 0, 9}, Normal(0, 0, -1)), top).front(), second) << "among those as near";
@@ -265,7 +265,7 @@ TEST_F(Canvases, AreActiveWhileTheyCanBePaintedOn) {
 }
 
 TEST_F(Canvases, ComeBackFromFiles) {
-    qxSid::Canvas* const canvas = show({{1, 2, 3}, {0, 1, 1}, {0, -1, 1}, {4, 3}}, 500, 300);
+    SID_Canvas* const canvas = show({{1, 2, 3}, {0, 1, 1}, {0, -1, 1}, {4, 3}}, 500, 300);
     PNT_add_layer(canvas->painting, "paper", PaintPicture(500, 300, kHalfBlue));
     canvas->painting.layers[1].opacity = 0.25F;
     canvas->painting.layers[1].offset[0] = -7;
@@ -276,7 +276,7 @@ TEST_F(Canvases, ComeBackFromFiles) {
     hearthPacketFile in;
     retrieveAndMerge(in, path.c_str(), scene, false);  // into a scene that has one
     ASSERT_TRUE(in.isOk());
-    const qxSid::Canvas* read = SID_next(canvas);
+    const SID_Canvas* read = SID_next(canvas);
     ASSERT_TRUE(read && !SID_next(read));
     EXPECT_EQ(pixelsOf(PNT_composite(read->painting)), pixels);
     EXPECT_TRUE(equivalent(read->toWorld(), canvas->toWorld(), 1e-12));

@@ -205,13 +205,13 @@ class KeptPaintings : public SceneFiles {
         painting.selection = mask;
         return painting;
     }
-    qxSid::Canvas* show() const {
-        qxSid::Canvas* const canvas =
+    SID_Canvas* show() const {
+        SID_Canvas* const canvas =
             SID_create("sketch", PaintPicture(100, 100), {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {10, 10}});
         canvas->painting = manyLayers();
         return canvas;
     }
-    static SID_Shape* square(qxSid::Canvas* canvas, double from, double to) {
+    static SID_Shape* square(SID_Canvas* canvas, double from, double to) {
         return SID_add_shape(canvas, "", {{from, from, 0}, {to, from, 0}, {to, to, 0}, {from, to, 0}});
     }
 
@@ -256,7 +256,7 @@ group mask
 };
 
 TEST_F(KeptPaintings, ComeBackWholeFromFiles) {
-    qxSid::Canvas* const canvas = show();
+    SID_Canvas* const canvas = show();
     const auto& mask = canvas->painting.layers[3].handle;
     SID_Shape* const hole = square(canvas, 20, 80);
     hole->layer = mask.item.get();
@@ -275,14 +275,14 @@ TEST_F(KeptPaintings, ComeBackWholeFromFiles) {
     EXPECT_EQ(before.pixel(25, 25), kBlue) << "nothing fills it";
 
     reopen();
-    const qxSid::Canvas* const read = SID_first();
+    const SID_Canvas* const read = SID_first();
     ASSERT_TRUE(read);
     EXPECT_EQ(describe(read->painting), kManyLayers);
     EXPECT_EQ(pixelsOf(SID_seen(*read)), pixelsOf(before));
 }
 
 TEST_F(KeptPaintings, ComeBackWholeFromUndo) {
-    qxSid::Canvas* const canvas = show();
+    SID_Canvas* const canvas = show();
     const std::vector<PaintPixel> before = pixelsOf(SID_seen(*canvas));
     LayerStack painting = canvas->painting;
     painting.folders.clear();
@@ -336,7 +336,7 @@ TEST_F(KeptPaintings, DoNoHarmWhenTheyAreDamaged) {
         ++(scenes ? read : refused);
         if (!scenes) return;
         VO_setUniverse(scenes);
-        for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
+        for (SID_Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
             PNT_composite(canvas->painting);
             LayerStack& painting = canvas->painting;
             for (size_t i = 0; i < painting.folders.size() && !painting.layers.empty(); ++i)

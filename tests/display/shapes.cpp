@@ -30,7 +30,7 @@ constexpr PaintPixel kWhite{255, 255, 255, 255};
 /// A canvas of 200 by 200 pixels, ten of which are a unit; the origin is its middle.
 class Shapes : public SceneFiles {
  protected:
-    qxSid::Canvas* const canvas =
+    SID_Canvas* const canvas =
         SID_create("sketch", PaintPicture(200, 200, kWhite), {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {10, 10}});
 
     static Dag_node* show(zq_spline* spline) {
@@ -145,7 +145,7 @@ TEST_F(Shapes, ComeBackFromFiles) {
     hearthPacketFile in;
     retrieveAndMerge(in, path.c_str(), scene, false);
     ASSERT_TRUE(in.isOk());
-    const qxSid::Canvas* read = SID_next(canvas);
+    const SID_Canvas* read = SID_next(canvas);
     ASSERT_TRUE(read);
     EXPECT_EQ(SID_shapes(*read).size(), 2U);
     const PaintPicture after = SID_seen(*read);

@@ -216,7 +216,7 @@ TEST_F(ImagePlanes, AreCanvasesOnceReadFromFiles) {
     hearthPacketFile in;
     retrieveAndMerge(in, path.c_str(), scene, false);
     ASSERT_TRUE(in.isOk());
-    const qxSid::Canvas* canvas = SID_first();
+    const SID_Canvas* canvas = SID_first();
     for (int i = 0; i < 2; ++i, canvas = SID_next(canvas)) {
         ASSERT_TRUE(canvas);
         EXPECT_EQ(canvas->painting.layers[0].picture.pixel(0, 49), kBlue);

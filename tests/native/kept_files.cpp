@@ -530,7 +530,7 @@ TEST_F(KeptFiles, HaveCanvases) {
     hearthPacketFile in;
     retrieveAndMerge(in, VOREL_TEST_DATA "/canvas.wire", scene, false);
     ASSERT_TRUE(in.isOk());
-    const qxSid::Canvas* const canvas = SID_first();
+    const SID_Canvas* const canvas = SID_first();
     ASSERT_TRUE(canvas && canvas->painting.layers.size() == 3 && canvas->texts.size() == 1);
     EXPECT_EQ(canvas->painting.layers[2].mode, PaintMode::Mask);
     EXPECT_TRUE(canvas->painting.folders.empty());

@@ -256,6 +256,9 @@ TEST_F(CombinedShaders, PluginsConnectShaders) {
     Ir_assign_shader_to_node(node, shaders[0]);
     EXPECT_TRUE(Ir_shader_entry_is_used(shaders[1]->entry)) << "a worn one needs it";
     EXPECT_FALSE(Ir_shader_entry_is_used(shaders[2]->entry));
+    EXPECT_TRUE(Ir_isChildOfPluginShader(shaders[1]->entry, shaders[0]->entry));
+    for (const IR_ShaderEntry* holder : {shaders[1]->entry, shaders[2]->entry, (IR_ShaderEntry*)nullptr})
+        EXPECT_FALSE(Ir_isChildOfPluginShader(shaders[1]->entry, holder));
     Ir_delete_shader_entry(shaders[1]->entry);
     EXPECT_TRUE(shaders[0]->plugins.find("uses")->connections().empty());
 }

@@ -31,6 +31,7 @@
 #include "shading/shader_entries.h"
 #include "shading/textures/textures.h"
 #include "universe/universe.h"
+#include "vorel/shaderFunctions.h"
 
 using namespace scene_test;
 
@@ -135,6 +136,15 @@ TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
             [](const AR_TextureInfo& a, const AR_TextureInfo& b) { return Ir_compare_texture(&a, &b); });
     }
     EXPECT_FALSE(Ir_CreateTexture("bulge"));
+}
+
+TEST_F(Shaders, TexturesThatStandElsewhereAreOthersUnlessAProgramSaysSo) {
+    const std::unique_ptr<AR_TextureInfo> wood(Ir_CreateTexture("sWood")), moved(Ir_CreateTexture("sWood"));
+    moved->placement.translation[0] = 1;
+    EXPECT_FALSE(Ir_compare_texture(wood.get(), moved.get()));
+    Ir_setShaderCopyMode(2);
+    EXPECT_TRUE(Ir_compare_texture(wood.get(), moved.get()));
+    Ir_setShaderCopyMode(0);
 }
 
 TEST_F(Shaders, EachParameterOfAnEnvironmentIsCopiedAndCompared) {

@@ -33,6 +33,7 @@ struct PS_Polygon;
 struct PS_Polyset;
 struct PS_Vertex;
 struct Set;
+struct SID_Canvas;
 struct Spline_surface;
 struct VO_Displayable;
 struct VO_Window;
@@ -56,10 +57,6 @@ class Subdiv;
 
 namespace qxGeom {
 class CompactMesh;
-}
-
-namespace qxSid {
-class Canvas;
 }
 
 class VoDictionaryIterator;

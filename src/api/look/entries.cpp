@@ -17,6 +17,14 @@
 
 namespace api {
 
+IR_ShaderEntry* entryOfLook(const VoObject* look) {
+    auto* object = const_cast<VoObject*>(look);  // only looked at
+    const bool hasEntry =
+        object && (object->asShaderPtr() || object->asLayeredShaderPtr() || object->asSwitchShaderPtr() ||
+                   object->asTexturePtr() || object->asEnvironmentPtr());
+    return hasEntry ? recordOf<IR_ShaderEntry>(look) : nullptr;
+}
+
 // ---- Parameters
 
 VoList* fieldsOf(const IR_ShaderEntry* entry) {

@@ -8,6 +8,7 @@
 class VoHashable;
 class VoIterator;
 class VoList;
+class VoObject;
 class VoTexture;
 
 namespace api {
@@ -21,6 +22,9 @@ IR_ShaderEntry* file(Info* info) {
     if (!entry) delete info;
     return entry;
 }
+
+/// Of a shader, layered or switch shader, texture or environment; null for other objects.
+IR_ShaderEntry* entryOfLook(const VoObject* look);
 
 // ---- Parameters
 

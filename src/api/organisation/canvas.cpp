@@ -9,7 +9,7 @@
 namespace {
 
 DISP_Plane* planeOf(const VoCanvas* wrapper) {
-    const auto* canvas = recordOf<qxSid::Canvas>(wrapper);
+    const auto* canvas = recordOf<SID_Canvas>(wrapper);
     return canvas ? canvas->plane : nullptr;
 }
 std::unique_ptr<VoConstructionPlane> wrapped(const VoCanvas* wrapper) {
@@ -24,7 +24,7 @@ VoObjectType VoCanvas::type() const {
     return kCanvasType;
 }
 VoObject* VoCanvas::copyWrapper() const {
-    return VoFriend::constructCanvas(recordOf<qxSid::Canvas>(this));
+    return VoFriend::constructCanvas(recordOf<SID_Canvas>(this));
 }
 VoStatusCode VoCanvas::deleteObject() {
     if (!isValid()) return kInvalidWrapper;

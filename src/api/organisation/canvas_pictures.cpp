@@ -31,8 +31,8 @@ double unitsOf(int pixels) {
 
 enum class By { Scale, HalfSize };
 
-qxSid::Canvas* newCanvas(const char* name, const double* origin, By by, const double* measures,
-                         const double* x, const double* y, PaintPicture picture) {
+SID_Canvas* newCanvas(const char* name, const double* origin, By by, const double* measures, const double* x,
+                      const double* y, PaintPicture picture) {
     if (!origin || !measures || !x || !y || !VO_getUniverse()) return nullptr;
     SID_Place place{Point(origin), Vector(x), Vector(y)};
     const int size[] = {picture.width(), picture.height()};
@@ -66,7 +66,7 @@ qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char* name, const double or
                                                const double scale[2], const double xAxis[3],
                                                const double yAxis[3], const double[3], const char* file) {
     const std::string path = file ? AR_expand_image_name(file) : std::string();
-    qxSid::Canvas* const canvas =
+    SID_Canvas* const canvas =
         newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, SID_decode_picture(readWhole(path)));
     if (canvas) canvas->painting.layers.front().sourceFile = path;
     return canvas;
@@ -78,23 +78,21 @@ bool VoSidCanvasExt::create(const char* name, const double origin[3], const doub
 }
 
 VoCanvas* VoSidCanvasExt::canvas(const qxSid::Canvas* made) {
-    qxSid::Canvas* each = made ? SID_first() : nullptr;
-    while (each && each != made) each = SID_next(each);
-    return VoFriend::constructCanvas(each);
+    return VoFriend::constructCanvas(SID_find(made));
 }
 
 // ---- The walk
 
 namespace {
 
-qxSid::Canvas* of(const VoCanvas* wrapper) {
-    return recordOf<qxSid::Canvas>(wrapper);
+SID_Canvas* of(const VoCanvas* wrapper) {
+    return recordOf<SID_Canvas>(wrapper);
 }
-VoCanvas* wrap(qxSid::Canvas* canvas) {
+VoCanvas* wrap(SID_Canvas* canvas) {
     return canvas ? VoFriend::constructCanvas(canvas) : nullptr;
 }
 const DISP_Plane* planeOf(const VoCanvas* wrapper) {
-    const qxSid::Canvas* canvas = of(wrapper);
+    const SID_Canvas* canvas = of(wrapper);
     return canvas ? canvas->plane : nullptr;
 }
 /// 3 is the origin.
@@ -163,7 +161,7 @@ void TiteratorSidCanvas::getWorldZaxis(double axis[3]) const {
 }
 
 void TiteratorSidCanvas::getCompositeImage(unsigned char** pixels, int& width, int& height) const {
-    const qxSid::Canvas* canvas = of(m_canvas);
+    const SID_Canvas* canvas = of(m_canvas);
     if (!canvas || !pixels) return;
     const PaintPicture seen = SID_seen(*canvas);
     const size_t count = static_cast<size_t>(seen.width()) * static_cast<size_t>(seen.height());

@@ -1,4 +1,5 @@
 #include "api/core/guards.h"
+#include "api/look/entries.h"
 #include "commands/commands.h"
 #include "files/native/entry.h"
 #include "files/scenes/store.h"
@@ -42,10 +43,5 @@ bool HPF_storeVariants(const std::vector<VoBookmarkPtr>& bookmarks, const char* 
 }
 
 bool HPF_storeVisualState(const VoObject* look, const char* fileName) {
-    auto* object = const_cast<VoObject*>(look);  // only looked at
-    const bool hasEntry =
-        object && (object->asShaderPtr() || object->asLayeredShaderPtr() || object->asSwitchShaderPtr() ||
-                   object->asTexturePtr() || object->asEnvironmentPtr());
-    return fileName &&
-           HPF_storeVisualState(hasEntry ? recordOf<IR_ShaderEntry>(look) : nullptr, std::string(fileName));
+    return fileName && HPF_storeVisualState(api::entryOfLook(look), std::string(fileName));
 }

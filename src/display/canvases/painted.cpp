@@ -11,17 +11,17 @@
 namespace {
 
 /// Canvases go by the identifiers of their planes, which outlive them.
-qxOS::Uuid idOf(const qxSid::Canvas* canvas) {
+qxOS::Uuid idOf(const SID_Canvas* canvas) {
     return canvas && canvas->plane ? canvas->plane->uuid : qxOS::Uuid();
 }
 template <class Fits>
-qxSid::Canvas* firstThat(Fits fits) {
-    qxSid::Canvas* canvas = SID_first();
+SID_Canvas* firstThat(Fits fits) {
+    SID_Canvas* canvas = SID_first();
     while (canvas && !fits(*canvas)) canvas = SID_next(canvas);
     return canvas;
 }
-qxSid::Canvas* withId(const qxOS::Uuid& id) {
-    return id.valid() ? firstThat([&](const qxSid::Canvas& each) { return idOf(&each) == id; }) : nullptr;
+SID_Canvas* withId(const qxOS::Uuid& id) {
+    return id.valid() ? firstThat([&](const SID_Canvas& each) { return idOf(&each) == id; }) : nullptr;
 }
 
 qxOS::Uuid active;
@@ -64,18 +64,18 @@ void SID_release_flat(Hanger* hanger) {
     qx::freeRecord(static_cast<Flat*>(hanger->data));
 }
 
-qxSid::Canvas* SID_active(const VO_Window* window) {
-    qxSid::Canvas* const chosen = withId(active);
+SID_Canvas* SID_active(const VO_Window* window) {
+    SID_Canvas* const chosen = withId(active);
     if (chosen && SID_is_usable(*chosen, window, true)) return chosen;
     const auto firstOf = [&](bool isOverlay) {
-        return firstThat([&](const qxSid::Canvas& each) {
+        return firstThat([&](const SID_Canvas& each) {
             return each.isOverlay == isOverlay && SID_is_usable(each, window, true);
         });
     };
-    qxSid::Canvas* const overlay = firstOf(true);
+    SID_Canvas* const overlay = firstOf(true);
     return overlay ? overlay : firstOf(false);
 }
-void SID_make_active(const qxSid::Canvas* canvas) {
+void SID_make_active(const SID_Canvas* canvas) {
     active = idOf(canvas);
 }
 
@@ -103,11 +103,11 @@ bool SID_lock_flat_view(VO_Window* window, bool on) {
     if (flat) flat->isLocked = on;
     return flat;
 }
-qxSid::Canvas* SID_flat_canvas(const VO_Window* window) {
+SID_Canvas* SID_flat_canvas(const VO_Window* window) {
     const Flat* flat = findFlat(window);
     return flat ? withId(flat->canvas) : nullptr;
 }
-bool SID_show_flat(VO_Window* window, const qxSid::Canvas* canvas) {
+bool SID_show_flat(VO_Window* window, const SID_Canvas* canvas) {
     Flat* const flat = makeFlat(window);
     if (flat) flat->canvas = idOf(canvas);
     return flat;

@@ -6,8 +6,8 @@ struct VO_Window;
 
 /// The one that was made active last, while it is there and can be painted on in the window. Else the first one that can: overlays come
 /// before others. Null when there is none.
-qxSid::Canvas* SID_active(const VO_Window* window);
-void SID_make_active(const qxSid::Canvas* canvas);
+SID_Canvas* SID_active(const VO_Window* window);
+void SID_make_active(const SID_Canvas* canvas);
 
 /// How a window shows its canvas: how large a pixel of the window is there, by the factor that makes it smaller, and how far the
 /// canvas is moved.
@@ -27,5 +27,5 @@ SID_FlatView SID_flat_view(const VO_Window* window);
 bool SID_set_flat_view(VO_Window* window, const SID_FlatView& view);
 bool SID_lock_flat_view(VO_Window* window, bool on);
 /// Null without one, and when it has gone.
-qxSid::Canvas* SID_flat_canvas(const VO_Window* window);
-bool SID_show_flat(VO_Window* window, const qxSid::Canvas* canvas);
+SID_Canvas* SID_flat_canvas(const VO_Window* window);
+bool SID_show_flat(VO_Window* window, const SID_Canvas* canvas);

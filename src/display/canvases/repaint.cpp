@@ -34,7 +34,7 @@ class PaintCommand final : public qxHearthBase::ModelCommand<PaintCommand> {
 
 }  // namespace
 
-bool SID_repaint(qxSid::Canvas* canvas, LayerStack painting) {
+bool SID_repaint(SID_Canvas* canvas, LayerStack painting) {
     if (!canvas || !canvas->plane || !PaintPicture::isSize(painting.width, painting.height)) return false;
     return qxHearthBase::runCommand<PaintCommand>(canvas->plane, std::move(painting));
 }

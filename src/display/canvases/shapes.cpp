@@ -133,7 +133,7 @@ void closeGaps(const std::vector<Chain>& chains, std::vector<PaintLine>& lines) 
 
 std::vector<PaintLine> SID_Shape::outline(bool closed) const {
     DISP_settle(this);
-    const qxSid::Canvas* const canvas = SID_canvas_of(support(0));
+    const SID_Canvas* const canvas = SID_canvas_of(support(0));
     if (!canvas || !areThere()) return {};
     std::vector<Chain> chains(1);
     for (const Point& corner : drawn) chains[0].emplace_back(corner[0], corner[1]);
@@ -202,7 +202,7 @@ PaintPicture groundOn(const LayerStack& painting, const qxOS::Uuid& id) {
 
 }  // namespace
 
-SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<MoContact> curves,
+SID_Shape* SID_add_shape(SID_Canvas* canvas, const char* name, std::vector<MoContact> curves,
                          std::vector<double> picked) {
     const auto isThere = [](const MoContact& each) {
         return each.node() && each.isValid() && each.hasPlace();
@@ -211,7 +211,7 @@ SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<Mo
     return add(std::make_unique<SID_Shape>(canvas->plane, std::move(curves), std::move(picked)), name);
 }
 
-SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<Point> corners) {
+SID_Shape* SID_add_shape(SID_Canvas* canvas, const char* name, std::vector<Point> corners) {
     constexpr size_t kFewest = 3;
     const auto isPlace = [](const Point& each) { return qx::areFinite(each.data(), 2); };
     if (!canvas || !canvas->plane || corners.size() < kFewest || !std::ranges::all_of(corners, isPlace))
@@ -221,7 +221,7 @@ SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<Po
     return add(std::move(shape), name);
 }
 
-std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas) {
+std::vector<SID_Shape*> SID_shapes(const SID_Canvas& canvas) {
     std::vector<SID_Shape*> shapes;
     if (canvas.plane)
         for (VO_Displayable* each : canvas.plane->dependents)
@@ -238,7 +238,7 @@ IR_ShaderEntry SID_entry_of(const AR_ColorMap& fill) {
 }
 
 void SID_each_file_name(const std::function<void(std::string&)>& visit) {
-    for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
+    for (SID_Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
         for (PaintLayer& layer : canvas->painting.layers)
             if (!layer.sourceFile.empty()) visit(layer.sourceFile);
         for (const SID_Shape* shape : SID_shapes(*canvas)) {
@@ -248,7 +248,7 @@ void SID_each_file_name(const std::function<void(std::string&)>& visit) {
     }
 }
 
-PaintPicture SID_seen(const qxSid::Canvas& canvas) {
+PaintPicture SID_seen(const SID_Canvas& canvas) {
     std::map<qxOS::Uuid, PaintPicture> painted;  // by the layers that the shapes lie on
     for (const SID_Shape* shape : SID_shapes(canvas))
         if (!DISP_is_hidden(shape)) {

@@ -54,11 +54,11 @@ class SID_Shape final : public DISP_ContactMeasure {
 };
 
 /// Below their name, or a name like it. Null without a canvas, and for what isn't there.
-SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<MoContact> curves,
+SID_Shape* SID_add_shape(SID_Canvas* canvas, const char* name, std::vector<MoContact> curves,
                          std::vector<double> picked);
-SID_Shape* SID_add_shape(qxSid::Canvas* canvas, const char* name, std::vector<qxLinear::Point> corners);
+SID_Shape* SID_add_shape(SID_Canvas* canvas, const char* name, std::vector<qxLinear::Point> corners);
 /// Those that are there, in the order in which they came.
-std::vector<SID_Shape*> SID_shapes(const qxSid::Canvas& canvas);
+std::vector<SID_Shape*> SID_shapes(const SID_Canvas& canvas);
 
 /// The textures of a fill are in no list. As an entry their files are found as those of others.
 IR_ShaderEntry SID_entry_of(const AR_ColorMap& fill);
@@ -66,4 +66,4 @@ IR_ShaderEntry SID_entry_of(const AR_ColorMap& fill);
 void SID_each_file_name(const std::function<void(std::string&)>& visit);
 
 /// What is seen of a canvas: its layers, and the shapes on them.
-PaintPicture SID_seen(const qxSid::Canvas& canvas);
+PaintPicture SID_seen(const SID_Canvas& canvas);

@@ -14,7 +14,7 @@ using qxLinear::Point;
 using qxLinear::ProjMatrix;
 using qxLinear::Vector;
 
-bool SID_is_usable(const qxSid::Canvas& canvas, const VO_Window* window, bool evenHidden) {
+bool SID_is_usable(const SID_Canvas& canvas, const VO_Window* window, bool evenHidden) {
     constexpr int kHidesCanvases = 37;
     const CameraView view(window);
     if (!canvas.plane || !view.hasCamera() || WIN_draw_mode_test(window, kHidesCanvases)) return false;
@@ -25,7 +25,7 @@ bool SID_is_usable(const qxSid::Canvas& canvas, const VO_Window* window, bool ev
                                  equivalent(from, view.eyePoint(), qxLinear::epsilonTol));
 }
 
-std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear::Line& line) {
+std::optional<SID_Hit> SID_intersect(const SID_Canvas& canvas, const qxLinear::Line& line) {
     const qxLinear::AffineMatrix toWorld = canvas.toWorld();
     const auto toPixels = toWorld.inverse();
     const qxLinear::Normal normal(cross(toWorld.axis(0), toWorld.axis(1)));
@@ -40,24 +40,23 @@ std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear
                    isWithin(hit[0], canvas.painting.width) && isWithin(hit[1], canvas.painting.height)};
 }
 
-std::vector<qxSid::Canvas*> SID_along(const qxLinear::Line& line, const VO_Window* window) {
-    std::vector<std::pair<double, qxSid::Canvas*>> met;
-    for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
+std::vector<SID_Canvas*> SID_along(const qxLinear::Line& line, const VO_Window* window) {
+    std::vector<std::pair<double, SID_Canvas*>> met;
+    for (SID_Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
         const auto hit = SID_intersect(*canvas, line);
         if (hit && hit->isInside && SID_is_usable(*canvas, window)) met.emplace_back(hit->depth, canvas);
     }
-    std::ranges::stable_sort(met, {}, &std::pair<double, qxSid::Canvas*>::first);
+    std::ranges::stable_sort(met, {}, &std::pair<double, SID_Canvas*>::first);
     constexpr double kAsNear = 1e-6;
-    const auto active =
-        std::ranges::find(met, SID_active(window), &std::pair<double, qxSid::Canvas*>::second);
+    const auto active = std::ranges::find(met, SID_active(window), &std::pair<double, SID_Canvas*>::second);
     if (active != met.end() && active->first - met.front().first <= kAsNear)
         std::rotate(met.begin(), active, active + 1);
-    std::vector<qxSid::Canvas*> canvases;
+    std::vector<SID_Canvas*> canvases;
     for (const auto& [depth, canvas] : met) canvases.push_back(canvas);
     return canvases;
 }
 
-ProjMatrix SID_projection(const qxSid::Canvas& canvas) {
+ProjMatrix SID_projection(const SID_Canvas& canvas) {
     const auto toPixels = canvas.toWorld().inverse();
     if (!toPixels) return {};
     const ProjMatrix straight(*toPixels);

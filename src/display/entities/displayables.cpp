@@ -49,7 +49,7 @@ void tellOfCanvas(void (*send)(uint64_t), const VO_Displayable* displayable) {
 }
 
 void tellOfEnd(VO_Displayable* displayable) {
-    if (qxSid::Canvas* canvas = SID_canvas_of(displayable)) api_notify_canvas_deleted(canvas);
+    if (SID_Canvas* canvas = SID_canvas_of(displayable)) api_notify_canvas_deleted(canvas);
     tellOfCanvas(MSG_send_canvas_removed, displayable);
     if (DISP_is_construction(displayable->kind()))
         api_notify_construction_entity_deleted(displayable);

@@ -9,6 +9,7 @@
 #include "base/rounding.h"
 #include "display/canvases/canvas.h"
 #include "display/entities/space_points.h"
+#include "display/entities/telling.h"
 #include "geometry/frames.h"
 
 using qxLinear::AffineMatrix;
@@ -173,6 +174,19 @@ void DISP_Plane::doWithout(VO_Displayable& support) {
     DISP_put_on(this, std::move(others));
 }
 
+void DISP_Plane::standFree(const Point& origin, const Vector& x, const Vector& normal) {
+    const DisplayablesInUse inUse;
+    by = DISP_PlaneBy::Axes;
+    axes = planeWithNormal({0, 0, 0}, normal, x);
+    turnsWithStart = m_isMirrored = false;
+    toldWhere = {};
+    const std::vector<DISP_Support> before = supports;
+    DISP_put_on(this, {{DISP_add_helper_point(origin), true}});
+    for (const DISP_Support& each : before)
+        if (VO_Displayable* point = each.on; point && each.isOwn && point->list && point->dependents.empty())
+            DISP_free(&point);
+}
+
 // ---- Making them
 
 namespace {
@@ -250,5 +264,17 @@ bool DISP_plane_set_size(VO_Displayable* displayable, double x, double y) {
     auto* plane = static_cast<DISP_Plane*>(displayable);
     plane->size[0] = x, plane->size[1] = y;
     if (plane->list) DISP_changed(plane);
+    return true;
+}
+
+bool DISP_plane_put_at(VO_Displayable* plane, const Point& origin, const Vector& x, const Vector& y,
+                       const double size[2]) {
+    const Vector normal = cross(unit(x), unit(y));
+    if (!plane || plane->kind() != DISP_PLANE || !(normal.length() > 0) || !qx::areFinite(origin.data(), 3) ||
+        !qx::areFinite(size, 2))
+        return false;
+    auto* its = static_cast<DISP_Plane*>(plane);
+    its->size[0] = size[0], its->size[1] = size[1];
+    its->standFree(origin, x, normal);
     return true;
 }

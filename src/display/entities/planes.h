@@ -17,9 +17,7 @@ enum class DISP_PlaneBy : int32_t {
     PointsAndView,  ///< x was told, and stays; the second point lies on the other side of y
 };
 
-namespace qxSid {
-class Canvas;
-}
+struct SID_Canvas;
 
 class DISP_Plane final : public VO_Displayable {
  public:
@@ -40,6 +38,8 @@ class DISP_Plane final : public VO_Displayable {
     /// Points: a hidden one takes their place.
     bool canDoWithout(const VO_Displayable& support) const override;
     void doWithout(VO_Displayable& support) override;
+    /// On a point of its own from now on, with these directions.
+    void standFree(const qxLinear::Point& origin, const qxLinear::Vector& x, const qxLinear::Vector& normal);
 
     template <class Io>
     void fields(Io& io) {
@@ -57,7 +57,7 @@ class DISP_Plane final : public VO_Displayable {
     bool turnsWithStart = false;
     DISP_ToldWhere toldWhere;
 
-    std::unique_ptr<qxSid::Canvas> canvas;  ///< a painting on it
+    std::unique_ptr<SID_Canvas> canvas;  ///< a painting on it
 
  private:
     qxLinear::AffineMatrix m_plane;
@@ -89,3 +89,6 @@ VO_Displayable* DISP_create_plane_at(const qxLinear::Point& origin, const qxLine
 /// Moves the point that it starts at.
 bool DISP_plane_set_origin(VO_Displayable* plane, const qxLinear::Point& to);
 bool DISP_plane_set_size(VO_Displayable* plane, double x, double y);
+/// It rests on what it was built on no longer. False also for axes that are parallel.
+bool DISP_plane_put_at(VO_Displayable* plane, const qxLinear::Point& origin, const qxLinear::Vector& x,
+                       const qxLinear::Vector& y, const double size[2]);

@@ -41,7 +41,7 @@ std::optional<AR_HardwarePlacement> AR_hardware_placement(const AR_TextureInfo& 
 }
 
 std::vector<AR_Rgba> AR_paint_texture(const AR_TextureInfo& texture, int width, int height, bool isPlaced,
-                                      std::string_view object) {
+                                      std::string_view object, const AR_Rgba& under) {
     std::shared_ptr<const AR_PreparedTexture> prepared;
     if (isPlaced || texture.isInSpace()) {
         prepared = AR_prepare(texture, object);
@@ -73,7 +73,7 @@ std::vector<AR_Rgba> AR_paint_texture(const AR_TextureInfo& texture, int width, 
                                .direction = direction,
                                .size = scale * std::max(uWidth, vWidth),
                                .angle = 2 * std::numbers::pi * uWidth};
-            colors[row * size_t(width) + column] = prepared->at(u, v, uWidth, vWidth, spot);
+            colors[row * size_t(width) + column] = prepared->at(u, v, uWidth, vWidth, spot, under);
         }
     });
     return colors;

@@ -21,9 +21,9 @@ struct AR_HardwarePlacement {
 std::optional<AR_HardwarePlacement> AR_hardware_placement(const AR_TextureInfo& texture);
 
 /// What the texture shows all over a surface, or all around, the lowest row first. Without its placement it is what
-/// AR_hardware_placement leads to. Empty for textures that show nothing.
+/// AR_hardware_placement leads to. Where it has nothing, `under` shows. Empty for textures that are switched off.
 std::vector<AR_Rgba> AR_paint_texture(const AR_TextureInfo& texture, int width, int height, bool isPlaced,
-                                      std::string_view object = {});
+                                      std::string_view object = {}, const AR_Rgba& under = {});
 
 // What cards take for a colour.
 

@@ -17,6 +17,7 @@
 
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
+#include "vorel/shaderFunctions.h"
 
 // ---- Owning one
 
@@ -98,7 +99,17 @@ bool Ir_compare_texture(const AR_TextureInfo* a, const AR_TextureInfo* b) {
     const auto placement = [](const AR_TextureInfo* texture) {
         return texture->node ? DAG_transform_get(texture->node) : texture->placement;
     };
-    return a && b && !qx::differingField(*a, *b) && (!a->isInSpace() || placement(a) == placement(b));
+    constexpr int kWherever = 2;
+    return a && b && !qx::differingField(*a, *b) &&
+           (!a->isInSpace() || Ir_getShaderCopyMode() == kWherever || placement(a) == placement(b));
+}
+
+static constinit int shaderCopyMode = 0;
+int Ir_getShaderCopyMode() {
+    return shaderCopyMode;
+}
+void Ir_setShaderCopyMode(int mode) {
+    shaderCopyMode = mode;
 }
 
 // ---- Placement

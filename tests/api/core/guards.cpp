@@ -284,7 +284,7 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     const double scale[] = {1, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
     using Canvas = VoCanvas;
     check("VoCanvas", new Canvas,
-          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)),
+          VoSidCanvasExt::canvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)),
           &Canvas::name, &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick,
           &Canvas::isPicked, &Canvas::deleteObject);
     using C = VoCategory;

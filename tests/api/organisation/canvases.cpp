@@ -7,6 +7,7 @@
 #include "vorel/VoConstructionPlane.h"
 #include "vorel/VoSidCanvasExt.h"
 #include "vorel/VoUniverse.h"
+#include "vorel/canvasFunctions.h"
 
 namespace {
 
@@ -113,6 +114,82 @@ TEST_F(SketchCanvases, GoWithTheirPlanes) {
     EXPECT_TRUE(at.valid());
     EXPECT_EQ(std::unique_ptr<VoConstructionPlane>(second->plane())->deleteObject(), kSuccess);
     EXPECT_FALSE(second->name());
+}
+
+std::string heard;
+TEST_F(SketchCanvases, AreAskedAndChangedByPlainFunctions) {
+    using qxSid::Canvas;
+    const std::pair<qxSid::Signal<Canvas*>*, void (*)(Canvas*)> signals[] = {
+        {&Canvas::sigCanvasAdded, [](Canvas* canvas) { heard += canvas ? "added " : "none "; }},
+        {&Canvas::sigCanvasGeometryModified, [](Canvas*) { heard += "moved "; }},
+        {&Canvas::sigCanvasOpacityModified, [](Canvas*) { heard += "faded "; }},
+        {&Canvas::sigCanvasDeleted, [](Canvas*) { heard += "deleted "; }},
+        {&Canvas::sigCanvasUpdated, [](Canvas*) { heard += "painted "; }}};
+    for (const auto& [signal, hear] : signals) EXPECT_TRUE(signal->connect(hear) && !signal->connect(hear));
+
+    EXPECT_FALSE(qxSid::FirstCPlaneWithCanvas() || qxSid::ActiveCanvas());
+    VoConstructionPlane bare;
+    const double beside[] = {1, 0, 0};
+    ASSERT_EQ(bare.create(kOrigin, beside, kZ), kSuccess);
+    ASSERT_TRUE(make("a") && make("b"));
+    const std::unique_ptr<VoConstructionPlane> first(qxSid::FirstCPlaneWithCanvas()),
+        second(qxSid::NextCPlaneWithCanvas(first.get())), behindBare(qxSid::NextCPlaneWithCanvas(&bare));
+    ASSERT_TRUE(first && second);
+    EXPECT_STREQ(second->name(), "b");
+    EXPECT_TRUE(VoAreEqual(first.get(), behindBare.get()));
+    EXPECT_FALSE(qxSid::NextCPlaneWithCanvas(second.get()) || qxSid::NextCPlaneWithCanvas(nullptr));
+    Canvas* const canvas = qxSid::GetCanvasFromCPlane(first.get());
+    ASSERT_TRUE(canvas);
+    EXPECT_EQ(qxSid::GetCanvasFromDisplayable(first.get()), canvas);
+    EXPECT_FALSE(qxSid::GetCanvasFromCPlane(&bare) || qxSid::GetCanvasFromDisplayable(nullptr));
+
+    EXPECT_TRUE(canvas->GetPixelWidth() == 100 && canvas->GetPixelHeight() == 50);
+    EXPECT_FALSE(canvas->HasMasking() || canvas->HasStencil() || canvas->HasShape());
+    canvas->GetPixelBufferBegin();
+    ASSERT_TRUE(canvas->GetPixelBuffer());
+    EXPECT_EQ(canvas->GetPixelBuffer()[4999], 0xC8C8C8C8U);
+    canvas->GetPixelBufferEnd();
+    EXPECT_FALSE(canvas->GetPixelBuffer());
+    canvas->SetOpacity(0.5F), canvas->SetOpacity(0.5000001F);
+    EXPECT_EQ(canvas->Opacity(), 0.5F);
+    double eye[3];
+    canvas->SetViewPoint(kOrigin), canvas->Overlay(true), canvas->Perspective(true), canvas->SetViewPoint(kX);
+    canvas->ViewPoint(eye);
+    EXPECT_TRUE(eye[2] == 3 && canvas->Overlay() && canvas->Perspective());
+
+    double matrix[4][4], moved[4][4];
+    canvas->LayerStackToWorld(matrix);
+    EXPECT_NEAR(matrix[0][1], 0.1, 1e-12) << "along x, ten pixels are a unit";
+    EXPECT_TRUE(qxSid::isCanvasNormalToVector(canvas, kZ) && !qxSid::isCanvasNormalToVector(canvas, kX));
+    const double elsewhere[4][4] = {{0.2, 0, 0, 0}, {0, 0, -0.4, 0}, {0, 1, 0, 0}, {7, 8, 9, 1}},
+                 flat[4][4] = {{1, 0, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    EXPECT_TRUE(canvas->SetLayerStackToWorld(elsewhere) && !canvas->SetLayerStackToWorld(flat));
+    canvas->LayerStackToWorld(moved);
+    for (int i = 0; i < 4; ++i)
+        for (int k = 0; k < 3; ++k) EXPECT_NEAR(moved[i][k], elsewhere[i][k], 1e-12) << i << ' ' << k;
+
+    Canvas::sigCanvasUpdated.send(canvas);
+    first->deleteObject();
+    EXPECT_EQ(heard, "added added faded moved painted deleted ");
+    EXPECT_FALSE(canvas->Opacity() || canvas->Overlay() || canvas->SetLayerStackToWorld(elsewhere));
+    for (const auto& [signal, hear] : signals)
+        EXPECT_TRUE(signal->disconnect(hear) && !signal->disconnect(hear));
+}
+
+TEST_F(SketchCanvases, TellOfTheirImageFiles) {
+    const std::string file = testing::TempDir() + "vorel_source.png";
+    ASSERT_TRUE(saveWhole(file, encodeImage(ImageFormat::Png, pixels.data(), kSize[0], kSize[1], 4)));
+    const qxSid::Canvas* const canvas =
+        VoSidCanvasExt::createSidCanvas("photo", kOrigin, kScale, kX, kY, kZ, file.c_str());
+    ASSERT_TRUE(canvas && canvas->HasSourceFile());
+    EXPECT_EQ(canvas->SourceFilePath(), std::vector{file});
+    EXPECT_NE(canvas->LayerAndSourceFilePath().at(0).first, qxSid::LayerHandle());
+    EXPECT_FALSE(canvas->IsSourceFileNotFound() || canvas->IsSourceFileOutOfSync());
+    pixels[0] = 7;
+    ASSERT_TRUE(saveWhole(file, encodeImage(ImageFormat::Png, pixels.data(), kSize[0], kSize[1], 4)));
+    EXPECT_TRUE(!canvas->IsSourceFileNotFound() && canvas->IsSourceFileOutOfSync());
+    std::remove(file.c_str());
+    EXPECT_TRUE(canvas->IsSourceFileNotFound() && !canvas->IsSourceFileOutOfSync());
 }
 
 TEST_F(SketchCanvases, RefuseWhatIsNoPicture) {

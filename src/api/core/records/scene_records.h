@@ -20,7 +20,7 @@ struct SceneRecords {
     RecordList<MO_Blend_Curve> blendCurves;
     RecordList<MO_Category> categories;
     RecordList<qxDMD::RefFileset> referenceFileSets;  ///< makes one when there is none
-    RecordList<qxSid::Canvas> canvases;
+    RecordList<SID_Canvas> canvases;
     RecordList<VO_Displayable> displayables;  ///< those that can be picked
     RecordList<VO_Window> windows;            ///< those that programs see
     Question<VO_Window*()> sbdWindow;

@@ -75,7 +75,7 @@ void readCanvas(hpfReadInterface& read) {
     std::array<uint32_t, 4> id{};
     read.io(width, height, id);
     if (!PaintPicture::isSize(width, height)) return read.io.rejectPacket();
-    auto canvas = std::make_unique<qxSid::Canvas>(LayerStack(width, height));
+    auto canvas = std::make_unique<SID_Canvas>(LayerStack(width, height));
     read.io(canvas->isOverlay, canvas->isPerspective, canvas->viewPoint, canvas->opacity);
     canvas->painting.id = qxOS::Uuid(id);
     canvas->painting.layers.resize(read.io.getCount());
@@ -94,14 +94,14 @@ void readCanvas(hpfReadInterface& read) {
     const PaintLayer* const current = PNT_find_layer(canvas->painting, canvas->painting.current);
     if (current && current->mode != PaintMode::Image)
         canvas->painting.current = {};  // users begin with pictures
-    if (qxSid::Canvas* put = SID_put_on_plane(std::move(canvas), plane))
+    if (SID_Canvas* put = SID_put_on_plane(std::move(canvas), plane))
         read.io.definePartReferenceId(read.io.getPacketReference(), put);
 }
 const hpfPacketKind canvases("qx.paint.planeCanvas", readCanvas);
 
 /// Nothing for a canvas that didn't come along.
 const hpfPacketKind tiles("qx.paint.canvasTile", [](hpfReadInterface& read) {
-    auto* const canvas = read.io.lookAtReference<qxSid::Canvas>();
+    auto* const canvas = read.io.lookAtReference<SID_Canvas>();
     uint32_t layer = 0, tile = 0;
     read.io(layer, tile);
     if (!canvas) return;
@@ -113,7 +113,7 @@ const hpfPacketKind tiles("qx.paint.canvasTile", [](hpfReadInterface& read) {
     layers[layer].picture.setTile(tile, {{}, std::move(pixels)});
 });
 
-void write(hpfWriteInterface& out, const qxSid::Canvas& canvas) {
+void write(hpfWriteInterface& out, const SID_Canvas& canvas) {
     const LayerStack& painting = canvas.painting;
     out.io.startPacket(canvases.name, &canvas);
     out.io.writeReference(static_cast<const VO_Displayable*>(canvas.plane));
@@ -149,7 +149,7 @@ void write(hpfWriteInterface& out, const qxSid::Canvas& canvas) {
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.displayables) return;
     for (const auto& each : universe.displayables->all)
-        if (const qxSid::Canvas* canvas = SID_canvas_of(each.get());
+        if (const SID_Canvas* canvas = SID_canvas_of(each.get());
             canvas && out.io.isReferenceDefined(each.get()))
             write(out, *canvas);
 }
