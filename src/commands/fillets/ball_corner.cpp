@@ -85,8 +85,10 @@ int BallCorner::run() {
     options.mostSpans = mostSpans;
     options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     CornerOfBlends closed = MO_close_corner(blends, shapes[3].get(), options);
-    const auto& section = closed.cuts[1].runsInV ? shapes[1]->u : shapes[1]->v;
-    if (closed.surface && continuity == kAsMiddle && section.degree >= 5) {
+    const auto isSmoothAcross = [&](const CornerCut& middleCut) {
+        return (middleCut.runsInV ? shapes[1]->u : shapes[1]->v).degree >= 5;
+    };
+    if (closed.surface && continuity == kAsMiddle && isSmoothAcross(closed.cuts[1])) {
         options.order = JointOrder::Curvature;
         closed = MO_close_corner(blends, shapes[3].get(), options);
     }
