@@ -3,11 +3,16 @@
 #pragma once
 #include "animation/items.h"
 
+struct IR_ShaderEntry;
 struct MO_DupOptions;
 
 /// One item's animation; the copy gets curves of its own. Only an item that `isTop` is moved, turned and scaled as the options
 /// say: what lies below follows it. False for items of different kinds.
 bool AN_copy_item_animation(const AI_Item& from, const AI_Item& to, const MO_DupOptions& options, bool isTop);
+
+/// A shader, texture, environment or light moves as another one does, by curves of its own; what drove it before goes. False for null, for
+/// the same one, and for a light and what is none.
+bool AN_copy_entry_animation(IR_ShaderEntry* from, IR_ShaderEntry* to);
 
 /// Listens for copied nodes.
 void AN_connect_copies();

@@ -6,9 +6,11 @@
 #include <functional>
 
 #include "base/report.h"
+#include "display/canvases/painted.h"
 #include "scene/hanging/node_records.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/evaluated_polygons.h"
 
 void AN_release_dynamics(Hanger* hanger);
 void AN_release_joint(Hanger* hanger);
@@ -20,6 +22,7 @@ void CL_release_shape(Hanger* hanger);
 void CN_release_constraints(Hanger* hanger);
 void DAG_release_selection_handle(Hanger* hanger);
 void MO_release_attributes(Hanger* hanger);
+void MO_release_evaluated_polygons(Hanger* hanger);
 void MO_release_persistent_id(Hanger* hanger);
 void SID_release_flat(Hanger* hanger);
 
@@ -59,7 +62,7 @@ static constexpr HangerRule rules[] = {
     {HL_DEFORM_HANDLE, CL_release_frame_links},
     {HL_DATA_BLOCK_2, MO_release_block},
     {2600, MO_release_memory},
-    {2603, SID_release_flat},
+    {SID_FLAT_HANGER, SID_release_flat},
     {HL_SCALE_ROTATION, MO_release_memory, MO_copy_hung_record<MO_Quaternion>},
     {HL_DATA_BLOCK_3, MO_release_block},
     {2630, MO_release_memory},
@@ -72,6 +75,7 @@ static constexpr HangerRule rules[] = {
     {HL_CURVE_NUMBER, MO_release_memory, MO_copy_hung_record<uint64_t>},
     {HL_PART_NUMBER, MO_release_memory, MO_copy_hung_record<uint64_t>},
     {HL_PART_OF_ORIGINAL, MO_release_memory},
+    {EVALUATED_POLYGONS_HANGER, MO_release_evaluated_polygons},
     {HL_BLIND_DATA, MO_release_block},
 };
 static_assert(std::ranges::adjacent_find(rules, std::ranges::greater_equal(), &HangerRule::type) ==

@@ -10,6 +10,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "display/views/drawable.h"
+#include "images/image_planes.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "picking/picked_sets.h"
@@ -99,7 +100,7 @@ class NodeSearch {
         for (DagWalker walk(first, true); walk.notAtEnd(); walk.next())
             if (!visit(walk.current())) walk.prune();
     }
-    std::vector<Met> met;
+    std::vector<Met> met, metPlanes;
 
  private:
     bool isMet(const std::string& name) const {
@@ -114,8 +115,12 @@ class NodeSearch {
             met.push_back({ITEM_NODE, node, node->parent});
             return false;
         }
-        AR_camera_info* camera = DAG_get_type(node) == DAG_CAMERA_EYE ? DAG_get_camera(node) : nullptr;
-        if (camera && !isHidden && isMet(camera->name)) met.push_back({ITEM_CAMERA, camera, node});
+        const bool isCamera = !isHidden && DAG_get_type(node) == DAG_CAMERA_EYE;
+        if (AR_camera_info* camera = isCamera ? DAG_get_camera(node) : nullptr) {
+            if (isMet(camera->name)) met.push_back({ITEM_CAMERA, camera, node});
+            for (VW_Image* plane : IMG_of_camera(camera))
+                if (isMet(plane->name)) metPlanes.push_back({ITEM_IMAGE_PLANE, plane, node});
+        }
         return !node->nextInstance;  // what instances share is visited once
     }
 
@@ -136,7 +141,7 @@ bool PK_pick_nodes_by_name(const char* pattern) {
     NodeSearch search(pattern);
     search.visitFrom(world->next);
     const qxHearthBase::RecordsStay stay;
-    return toggle(search.met);
+    return toggle(search.met.empty() ? search.metPlanes : search.met);
 }
 
 bool DISP_pick_by_name(const char* pattern) {

@@ -2,11 +2,11 @@
 // what there was. Whoever calls this sends the notices of picking/pick_flags.h.
 #pragma once
 
-/// Nodes and cameras; where none is met, construction entities; then sets. The user is told of it. False when nothing was picked or
-/// unpicked.
+/// Nodes and cameras; where none is met, image planes, then construction entities, then sets. The user is told of it. False when
+/// nothing was picked or unpicked.
 bool PK_pick_by_name(const char* pattern);
-/// Nodes that are shown, and cameras. What lies below a node that is met isn't looked at. While the pick mask holds templates
-/// alone, only they are met. False when nothing was met, here and below.
+/// Nodes that are shown, and cameras; where none is met, image planes. What lies below a node that is met isn't looked at. While the
+/// pick mask holds templates alone, only they are met. False when nothing was met, here and below.
 bool PK_pick_nodes_by_name(const char* pattern);
 /// Construction entities and locators.
 bool DISP_pick_by_name(const char* pattern);

@@ -57,12 +57,14 @@ struct VW_Image {
 
     IMG_Rectangle place;  ///< in view units
     IMG_Rectangle crop;   ///< what is shown of the picture, in its pixels; all of it without a size
-    double depth = -1;    ///< the greater, the further in front
-    int32_t hidings = 0;  ///< it is shown again once each has ended
+    bool repeats[2] = {false, false};  ///< across and upwards, where the crop reaches beyond it
+    double depth = -1;                 ///< the greater, the further in front
+    int32_t hidings = 0;               ///< it is shown again once each has ended
 
     IMG_Cut cut = IMG_Cut::None;
     uint8_t key[3] = {0, 0, 255};          ///< red, green, blue
     float keyRanges[3] = {0.5, 0.5, 0.5};  ///< of hue, saturation and value
+    float keySoftness = 0.5;               ///< for programs that draw soft edges
     bool showsKey = false;                 ///< and nothing else
     float gain[4] = {1, 1, 1, 1};
     float offset[4] = {0, 0, 0, 0};  ///< 1 makes black white
@@ -86,6 +88,8 @@ void fields(Io& io, VW_Image& i) {
     io("showsKey", i.showsKey);
     io("gain", i.gain);
     io("offset", i.offset);
+    io("repeats", i.repeats, Since(2));
+    io("keySoftness", i.keySoftness, AtLeast(0), Since(2));
 }
 
 struct ImagePlaneList {

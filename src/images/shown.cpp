@@ -84,9 +84,27 @@ void cutBy(const PaintPicture& mask, PaintPicture& picture) {
     });
 }
 
-PaintPicture cropped(PaintPicture picture, const IMG_Rectangle& crop) {
+/// The part of the picture from this corner on, which it fills again and again where it repeats.
+PaintPicture repeated(const PaintPicture& picture, PaintPicture part, int64_t left, int64_t bottom,
+                      const bool (&repeats)[2]) {
+    const auto inside = [](int64_t at, int64_t size, bool isAgain) {
+        if (isAgain) at = (at % size + size) % size;
+        return at < size ? int(std::max(at, int64_t{-1})) : -1;
+    };
+    changePixels(part, true, [&](const PaintPixel&, int x, int y) {
+        return picture.pixel(inside(left + x, picture.width(), repeats[0]),
+                             inside(bottom + y, picture.height(), repeats[1]));
+    });
+    return part;
+}
+
+PaintPicture cropped(PaintPicture picture, const VW_Image& plane) {
+    const IMG_Rectangle& crop = plane.crop;
     const auto width = std::lround(crop.width), height = std::lround(crop.height);
     if (width < 1 || height < 1 || !PaintPicture::isSize(width, height)) return picture;
+    if (plane.repeats[0] || plane.repeats[1])
+        return repeated(picture, PaintPicture(int(width), int(height)), int32_t(std::lround(crop.x)),
+                        int32_t(std::lround(crop.y)), plane.repeats);
     LayerStack part(static_cast<int>(width), static_cast<int>(height));
     PNT_add_layer(part, "", std::move(picture));
     part.layers[0].offset[0] = int32_t(-std::lround(crop.x));
@@ -141,5 +159,5 @@ PaintPicture IMG_shown(const VW_Image& plane) {
         return hasKey && key.hides(pixel) ? PaintPixel() : graded(plane, pixel);
     });
     if (plane.cut == IMG_Cut::Mask) cutBy(read(plane.mask.file), picture);
-    return cropped(std::move(picture), plane.crop);
+    return cropped(std::move(picture), plane);
 }

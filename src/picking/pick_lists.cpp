@@ -536,6 +536,7 @@ void PK_listen() {
     const auto curveLeaves = [](int, MO_Curve_on_Surface* curve) { recordLeaves(curve); };
     MSG_connect_cos_deleted(curveLeaves);
     MSG_connect_cos_destroyed(curveLeaves);
+    MSG_connect_image_plane_destroyed([](int, VW_Image* image) { recordLeaves(image); });
     MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { recordLeaves(displayable); });
     MSG_connect_ref_file_removed([](int, qxDMD::RefFile& file) {
         recordLeaves(&file);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/signals.h"
+#include "clouds/edits.h"
 #include "clouds/meshes.h"
 #include "construction/blends/blend_curves.h"
 #include "display/entities/cloud_points.h"
@@ -82,6 +83,33 @@ TEST_F(Clouds, MoveAndComeBackAsTheyWere) {
     EXPECT_EQ(cloud.transform.rotation[2], 0);
     CD_move_to(cloud, middle);
     EXPECT_EQ(CD_points(cloud), turned);
+}
+
+TEST_F(Clouds, GoFurtherWithAllThatArePicked) {
+    CD_Cloud *const a = &make(kCorners), *const gone = &make(kCorners), *const b = &make(kCorners),
+                    *const other = &make(kCorners);
+    for (CD_Cloud* each : {a, gone, b}) CD_set_picked(*each, true);
+    const std::vector<Float3> before = CD_points(*other);
+    for (int i = 0; i < 2; ++i)
+        CD_edit_picked([&](CD_Cloud& cloud) {
+            if (&cloud == a && i == 0) CD_delete_cloud(gone);
+            CD_move_by(cloud, {10, 0, 1});
+            CD_turn_by(cloud, {0, 0, 45});
+            CD_scale_by(cloud, {1, 2, -1});
+        });
+    EXPECT_EQ(CD_points(*other), before);
+    for (CD_Cloud* each : {a, b}) {
+        expectNear(CD_box(*each).mid(), {22, 1, 6});
+        EXPECT_NEAR(CD_box(*each).side(0).length(), 4 * 2, 1e-5) << "what was its y axis, 4 times as long";
+        EXPECT_NEAR(CD_box(*each).side(1).length(), 4, 1e-5);
+    }
+    CD_grow_by(*a, 4);
+    EXPECT_THAT(a->transform.scale, ElementsAre(2, 8, 2));
+    CD_grow_by(*a, {-1, 0, -2});
+    EXPECT_THAT(a->transform.scale, ElementsAre(1, 8, 1e-6));
+    const DagTransform kept = a->transform;
+    CD_grow_by(*a, NAN), CD_move_by(*a, {NAN, 0, 0}), CD_turn_by(*a, {0, HUGE_VAL, 0});
+    EXPECT_EQ(a->transform, kept);
 }
 
 TEST_F(Clouds, AnswerForWhereTheyAreShown) {

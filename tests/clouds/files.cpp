@@ -324,6 +324,19 @@ TEST_F(CloudFiles, CanBeMeasurements) {
     expectCutsAreSafe(measurements(std::endian::little));
 }
 
+TEST_F(CloudFiles, CanBeBareRecords) {
+    File file;
+    for (const float x : {1.F, 2.F, 3.F, 4.F, 5.F}) file.text("??").add<float>({x, 0, -x});
+    EXPECT_FALSE(read(file.bytes)) << "nothing tells what it is";
+    ASSERT_TRUE(CD_import_cloud_records(path, 2));
+    EXPECT_THAT(CD_first_cloud()->points, ElementsAre(Float3{1, 0, -1}, Float3{3, 0, -3}, Float3{5, 0, -5}));
+    for (const size_t size : {69u, 13u, 0u}) {
+        read(file.bytes.substr(0, size));
+        EXPECT_EQ(CD_import_cloud_records(path, 1), size > 13);
+        EXPECT_EQ(size > 13 ? CD_first_cloud()->points.size() : 0, size / 14);
+    }
+}
+
 TEST_F(CloudFiles, CanBeBlocks) {
     File file;
     file.zeros(16).text("@@@@@@@@", 64).text("CATIA  ", 48).text("between");

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "application/change.h"
+#include "commands/surfaces/draft_curves.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/readings.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/look/render_info.h"
@@ -118,6 +120,46 @@ TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
     expectHeights(lines, 4, 4);
     edit([&] { DAG_delete_curve_on_surface(lines.surfaces[0].curves[0]); });
     EXPECT_TRUE(lines.command()->isDeleted);
+}
+
+TEST_F(SurfaceLinesOnBalls, AreKeptByDraftLocators) {
+    Dag_node *const first = ball(), *const second = ball();
+    auto* const draft =
+        static_cast<DISP_Draft*>(DISP_add_to_list(DISP_create_reading<DISP_Draft>({first, second})));
+    draft->setPull({0, 0, -3});
+    draft->setDraftAngle(30);
+    edit([&] { EXPECT_TRUE(MO_keep_draft_curves(draft, true)); });
+    SurfaceLines* const lines = MO_draft_curves(draft);
+    ASSERT_TRUE(lines);
+    expectHeights(*lines, 4, 4, 0);
+    expectHeights(*lines, 4, 4, 1);
+    EXPECT_FALSE(MO_keep_draft_curves(draft, true)) << "they are there";
+    draft->setDraftAngle(0);
+    MSG_send_update();
+    expectHeights(*lines, 5, 5);
+    lift(second, 7);
+    expectHeights(*lines, 7, 7, 1);
+
+    const auto count = [&] {
+        int all = 0;
+        for (const MO_Curve_on_Surface* each = DAG_get_curves_on_surface(first); each; each = each->next)
+            ++all;
+        return all;
+    };
+    const int before = count();
+    EXPECT_GT(before, 0);
+    edit([&] { EXPECT_TRUE(MO_keep_draft_curves(draft, false)); });
+    EXPECT_EQ(count(), 0);
+    EXPECT_FALSE(MO_draft_curves(draft));
+    undo();
+    EXPECT_EQ(count(), before);
+    ASSERT_EQ(MO_draft_curves(draft), lines);
+    draft->setDraftAngle(30);
+    MSG_send_update();
+    expectHeights(*lines, 4, 4);
+    edit([&] { DISP_delete(draft); });
+    MSG_send_update();
+    EXPECT_EQ(count(), before) << "they are the user's now";
 }
 
 TEST_F(SurfaceLinesOnBalls, LampsLieInAPlaneAndVectorsStandAnywhere) {

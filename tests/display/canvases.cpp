@@ -8,12 +8,15 @@
 #include "display/canvases/painted.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
+#include "display/views/arrangement.h"
 #include "display/views/camera_view.h"
+#include "display/views/magnifiers.h"
 #include "display/views/views.h"
 #include "files/native/interfaces.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "paint/filled.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 
@@ -243,6 +246,44 @@ TEST_F(Canvases, AreShownFlat) {
     EXPECT_FALSE(SID_flat_canvas(top));
     SID_set_flat(top, false);
     EXPECT_EQ(SID_flat_view(top).zoom, 1);
+    VO_assignWindowUniverse(nullptr);
+}
+
+/// Also those whose planes get other identifiers, as there is a scene with them.
+TEST_F(Canvases, AreFlatAgainInWindowsFromFiles) {
+    VO_assignWindowUniverse(scene);
+    WIN_create_standard_layers(scene);
+    Winlayer* const main = WIN_find_layer(scene, WIN_MAIN_LAYER);
+    VO_Window* const window = WIN_create(main, WIN_PERSP, 0, 0, 100, 100, true);
+    VO_Window* const magnifier = WIN_magnify(window, 10, 20, 50, 50);
+    ASSERT_TRUE(window && magnifier);
+    EXPECT_EQ(window->camera->name, "Paint");
+    EXPECT_EQ(window->camera->farClip, 1000);
+    EXPECT_EQ(WIN_title(magnifier), "Paint Window");
+    EXPECT_EQ(WIN_get_camera(magnifier), window->camera);
+    EXPECT_FALSE(WIN_magnify(magnifier, 0, 0, 50, 50) || WIN_magnify(window, 0, 0, 50, 0));
+    show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    SID_Canvas* const shown = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    ASSERT_TRUE(SID_set_flat_view(window, {2, 3, 4}) && SID_show_flat(window, shown));
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), scene, false);
+    ASSERT_TRUE(in.isOk());
+    ASSERT_EQ(main->windows.size(), 4U);
+    const auto flat = std::ranges::count_if(main->windows, [&](const auto& each) {
+        const SID_FlatView view = SID_flat_view(each.get());
+        return view.zoom == 2 && view.x == 3 && view.y == 4;
+    });
+    EXPECT_EQ(flat, 4);
+    const SID_Canvas* const read = SID_next(SID_next(shown));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(
+        std::ranges::count(main->windows, read, [](const auto& each) { return SID_flat_canvas(each.get()); }),
+        2);
+    WIN_delete(window);
+    EXPECT_EQ(main->windows.size(), 2U) << "what magnifies it goes as well";
     VO_assignWindowUniverse(nullptr);
 }
 

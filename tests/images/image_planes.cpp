@@ -8,12 +8,15 @@
 #include "display/canvases/picture_files.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
+#include "display/pick_by_name.h"
 #include "display/views/camera_view.h"
 #include "display/views/drawable.h"
 #include "display/views/views.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "images/frames.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/viewing/aim.h"
 #include "scene/viewing/cameras.h"
 #include "system/pictures.h"
@@ -158,6 +161,63 @@ TEST_F(ImagePlanes, GoWithTheirCameras) {
     EXPECT_FALSE(IMG_create(nullptr, front, "a"));
 }
 
+TEST_F(ImagePlanes, ArePickedByNameWhereNoNodeIs) {
+    VO_Window *const top = open(4), *const front = open(WIN_PERSP);
+    VW_Image* const sketch = IMG_create(top->camera, top, save("sketch1.png"));
+    VW_Image* const photo = IMG_create(front->camera, front, save("sketch2.png"));
+    const auto picked = [] {
+        std::vector<void*> planes;
+        for (const Pick_item* item = PK_active_list(); item; item = item->next)
+            if (item->kind() == ITEM_IMAGE_PLANE) planes.push_back(item->object());
+        return planes;
+    };
+    ASSERT_TRUE(PK_pick_by_name("sketch*"));
+    EXPECT_EQ(picked(), (std::vector<void*>{sketch, photo}));
+    EXPECT_TRUE(PK_pick_by_name("sketch1*"));
+    EXPECT_EQ(picked(), std::vector<void*>{photo});
+    IMG_delete(photo);
+    EXPECT_FALSE(PK_active_list());
+    DAG_insert_beside(VO_getWorld(), DAG_new_node("sketch of a node"));
+    ASSERT_TRUE(PK_pick_by_name("sketch*"));
+    EXPECT_TRUE(picked().empty());
+    PK_clear_picks();
+}
+
+TEST_F(ImagePlanes, CanBeAnimatedInAllFields) {
+    VO_Window* const top = open(4);
+    VW_Image& plane = *IMG_create(top->camera, top, save("a.png"));
+    const AI_Item item{ITEM_IMAGE_PLANE, &plane};
+    const auto write = [&](int32_t field, double wanted) {
+        AI_Value value{item, field, wanted};
+        AI_write(item, {&value, 1});
+        double read = -1;
+        EXPECT_TRUE(AI_read(item, field, read));
+        EXPECT_EQ(read, value.value) << field;
+        return read;
+    };
+    const struct {
+        int32_t field;
+        double wanted, kept;
+    } cases[] = {
+        {9, 0.25, 0.25}, {10, -0.5, -0.5}, {11, 0.5, 0.5},   {11, 0, 0.5},          {12, 2, 2},
+        {5, -20, -20},   {6, 10.7, 10},    {7, 200, 200},    {7, 0.4, 200},         {8, 20, 20},
+        {15, 3, 1},      {16, 0.2, 0},     {30, 0.75, 0.75}, {12, std::nan(""), 2},
+    };
+    for (const auto& [field, wanted, kept] : cases) EXPECT_NEAR(write(field, wanted), kept, 1e-12) << field;
+    const IMG_Rectangle there = IMG_in_window(plane, top);
+    EXPECT_NEAR(there.x, 100, 1e-9);
+    EXPECT_NEAR(there.y, -100, 1e-9);
+    EXPECT_NEAR(there.width, 200, 1e-9);
+    EXPECT_NEAR(there.height, 400, 1e-9);
+
+    // Its upper left pixel is blue: once in each picture across
+    write(6, 40), write(8, 15);
+    const PaintPicture seen = IMG_shown(plane);
+    ASSERT_TRUE(seen.width() == 200 && seen.height() == 15);
+    for (int x = 0; x < 200; ++x) ASSERT_EQ(seen.pixel(x, 9), x == 20 || x == 120 ? kBlue : kRed) << x;
+    EXPECT_EQ(seen.pixel(20, 10), PaintPixel()) << "it doesn't repeat upwards";
+}
+
 TEST_F(ImagePlanes, StepThroughFrames) {
     VO_Window* const top = open(4);
     for (const char* name : {"s.0003.png", "s.0007.png", "s.0011.png", "t.0004.png", "s.0005.tif"})
@@ -229,6 +289,23 @@ TEST_F(ImagePlanes, AreCanvasesOnceReadFromFiles) {
     EXPECT_TRUE(DISP_is_hidden(canvas->plane));
     EXPECT_FALSE(SID_next(canvas));
     EXPECT_EQ(scene->imagePlanes->all.size(), 3U) << "those that were there";
+}
+
+TEST_F(ImagePlanes, GoAlongWithPickedCameras) {
+    VO_Window *const top = open(4), *const perspective = open(WIN_PERSP);
+    IMG_create(top->camera, top, save("left.png"));
+    IMG_create(perspective->camera, perspective, save("along.png"));
+    PK_pick_item(ITEM_NODE, perspective->camera->eyeNode, perspective->camera->eyeNode->parent);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeActiveModel(path, true, false)) << out.getStatus();
+    PK_clear_picks();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), scene, false);
+    ASSERT_TRUE(in.isOk());
+    const SID_Canvas* const canvas = SID_first();
+    ASSERT_TRUE(canvas);
+    EXPECT_EQ(canvas->painting.layers[0].sourceFile, folder + "/along.png");
+    EXPECT_FALSE(SID_next(canvas));
 }
 
 }  // namespace

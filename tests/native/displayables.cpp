@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "clouds/clouds.h"
+#include "commands/surfaces/draft_curves.h"
+#include "commands/surfaces/surface_lines.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
@@ -13,12 +15,15 @@
 #include "display/measures/kept_values.h"
 #include "display/measures/minmax.h"
 #include "display/measures/point_measures.h"
+#include "display/measures/readings.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "full_scene.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/surfaces/primitives.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 
@@ -254,6 +259,24 @@ TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
     same(
         stored[12], [](auto& m) { return std::pair(m.least(), m.most()); }, (DISP_CloudMinMax*)nullptr);
     VO_freeUniverse(&whole, false);
+}
+
+TEST_F(StoredDisplayables, GoOnDrawingWhereTheDraftIs) {
+    const double centre[] = {0, 0, 0};
+    Dag_node* const ball = show(DAG_new_surface_node(zq_srf_sph(centre, 1), "ball"));
+    auto* draft = static_cast<DISP_Draft*>(DISP_add_to_list(DISP_create_reading<DISP_Draft>({ball})));
+    ASSERT_TRUE(MO_keep_draft_curves(draft, true));
+    reopen();
+    draft = static_cast<DISP_Draft*>(reopened->displayables->all.front().get());
+    const SurfaceLines* const lines = MO_draft_curves(draft);
+    ASSERT_TRUE(lines);
+    for (const double angle : {0., 30.}) {
+        draft->setDraftAngle(angle);
+        MSG_send_update();
+        ASSERT_FALSE(lines->surfaces[0].curves.empty());
+        const zq_cpl line = MO_cos_3d_polyline(lines->surfaces[0].curves[0]).front();
+        EXPECT_NEAR(line.point(0)[2], std::sin(qxLinear::toRadians(angle)), 4e-3);
+    }
 }
 
 TEST_F(StoredDisplayables, HaveLookedAtTheSurfacesWhenTheyCome) {

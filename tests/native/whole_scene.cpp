@@ -22,6 +22,7 @@
 #include "nurbs/rings.h"
 #include "options/global.h"
 #include "picking/pick_lists.h"
+#include "scene/copies/copies.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
 #include "scene/flags.h"
@@ -34,6 +35,7 @@
 #include "scene/places/local_axes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
+#include "scene/shapes/evaluated_polygons.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
@@ -338,6 +340,48 @@ TEST_F(WholeScene, Polygons) {
     EXPECT_EQ(meshBack->mesh.vertices, mesh->mesh.vertices);
     EXPECT_EQ(meshBack->mesh.normals, mesh->mesh.normals);
     EXPECT_TRUE(meshBack->flatShaded);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, PolysetsKeepWhatIsDrawnOfThem) {
+    auto* polyset = new PS_Polyset;
+    polyset->newVertex(1, 2, 3);
+    Dag_node* const node = show(DAG_new_polyset(polyset, "polyset"));
+    EvaluatedPolygons drawn;
+    drawn.points = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1 / 3.0F, 0};
+    drawn.sts = {0, 0, 1, 0, 1, 1, 0, 1};
+    drawn.colours.assign(12, 200);
+    drawn.triangles = {0, 1, 2}, drawn.quads = {0, 1, 2, 3};
+    drawn.sizes = {3, 0, 2}, drawn.corners = {0, 1, 2, 3, 0};
+    const std::function<void(EvaluatedPolygons&)> faults[] = {
+        [](auto& p) { p.points.pop_back(); },   [](auto& p) { p.points[0] = NAN; },
+        [](auto& p) { p.normals = {0, 0, 1}; }, [](auto& p) { p.triangles.push_back(0); },
+        [](auto& p) { p.quads[3] = 4; },        [](auto& p) { p.corners[0] = -1; },
+        [](auto& p) { p.sizes = {7, -2}; },
+    };
+    for (const auto& spoil : faults) {
+        EvaluatedPolygons spoilt = drawn;
+        spoil(spoilt);
+        EXPECT_FALSE(MO_keep_evaluated_polygons(polyset, spoilt)) << &spoil - faults;
+    }
+    EXPECT_FALSE(MO_evaluated_polygons(polyset));
+    ASSERT_TRUE(MO_keep_evaluated_polygons(polyset, {}) && MO_keep_evaluated_polygons(polyset, drawn));
+    Dag_node* const copy = show(DAG_copy_node(node));
+    const auto isKept = [&](const Dag_node* each) {
+        const EvaluatedPolygons* kept = MO_evaluated_polygons(DAG_get_polyset(each));
+        return kept && *kept == drawn;
+    };
+    EXPECT_TRUE(isKept(node) && isKept(copy));
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(isKept(read->world->next));
+    VO_freeUniverse(&read, false);
+
+    const_cast<EvaluatedPolygons*>(MO_evaluated_polygons(DAG_get_polyset(copy)))->quads[0] = 1 << 30;
+    read = storeAndRead();
+    ASSERT_TRUE(read);
+    EXPECT_EQ(DAG_get_polyset(read->world->next)->numVertices(), 1);
+    EXPECT_FALSE(MO_evaluated_polygons(DAG_get_polyset(read->world->next))) << "they would lead nowhere";
     VO_freeUniverse(&read, false);
 }
 

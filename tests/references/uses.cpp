@@ -6,9 +6,11 @@
 #include "commands/surfaces/cross_sections.h"
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
+#include "display/measures/minmax.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "references/boxes.h"
 #include "references/world_shapes.h"
@@ -204,6 +206,55 @@ TEST_F(ReferencesInUse, CarryPoints) {
     move(1, 0, 7);
     EXPECT_THAT(at(), near(0, 3, 7));
     REF_remove_fileset(*file->fileset);
+}
+
+TEST_F(ReferencesInUse, TellHowFarOthersLieFromThem) {
+    move(0, 0, 0);  // from -8 to 0 along x
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        return MoContact(
+            DagNodeInstance(show(DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()), "line"))));
+    };
+    DISP_MinMaxSide object, chain{line({-6, 1, 5}, {-4, 1, 5})};
+    object.object = plate;
+    chain.more = {line({-2, 1, 7}, {-4, 1, 5})};
+    Dag_node* const own = show(DAG_new_surface_node(newPlate(), "own"));
+    DAG_transform_set(own, {.translation = {-5, 0, 2}});
+    const size_t before = scene->displayables ? scene->displayables->all.size() : 0;
+    EXPECT_FALSE(DISP_create_minmax(object, {}));
+    EXPECT_EQ(scene->displayables->all.size(), before) << "nothing is left of it";
+
+    std::vector<DISP_MinMax*> measures;
+    for (const auto& [a, b] :
+         {std::pair(chain, object), {object, DISP_MinMaxSide{{}, own}}, {object, chain}}) {
+        auto made = DISP_create_minmax(a, b);
+        ASSERT_EQ(made != nullptr, measures.size() < 2) << "curves come first";
+        if (made) measures.push_back(static_cast<DISP_MinMax*>(DISP_add_to_list(std::move(made))));
+    }
+    const auto expectHeight = [&](double z) {
+        const auto &ofChain = measures[0]->found(), &ofPlates = measures[1]->found();
+        EXPECT_NEAR(ofChain.least.distance, 5 - z, 1e-5);
+        EXPECT_NEAR(ofChain.most.distance, 7 - z, 1e-5);
+        EXPECT_NEAR(ofPlates.least.distance, 2 - z, 1e-5);
+    };
+    expectHeight(0);
+    EXPECT_EQ(DISP_find_minmax(object, chain), measures[0]);
+    EXPECT_FALSE(DISP_find_minmax(object, {chain.contact}));
+    move(0, 0, 1);
+    expectHeight(1);
+    edit([&] { REF_remove_object(*plate); });
+    EXPECT_FALSE(DISP_is_there(measures[0]) || DISP_is_there(measures[1]));
+    undo();
+    ASSERT_TRUE(DISP_is_there(measures[0]) && DISP_is_there(measures[1]));
+    expectHeight(1);
+
+    storeAndRead();
+    measures.clear();
+    for (const auto& each : scene->displayables->all)
+        if (each->kind() == DISP_MINMAX) measures.push_back(static_cast<DISP_MinMax*>(each.get()));
+    ASSERT_EQ(measures.size(), 2U);
+    expectHeight(1);
+    move(0, 0, -2);
+    expectHeight(-2);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "animation/channels.h"
+#include "animation/copies.h"
 #include "animation/frame.h"
 #include "application/change.h"
 #include "base/undo.h"
@@ -26,6 +27,8 @@
 #include "scene/shapes/polysets.h"
 #include "shading/assignment.h"
 #include "shading/environment.h"
+#include "shading/lights.h"
+#include "shading/particle_frames.h"
 #include "shading/render_info.h"
 #include "shading/render_options.h"
 #include "shading/shader_entries.h"
@@ -345,6 +348,43 @@ TEST_F(Shaders, ColoursAreAnimated) {
     EXPECT_FLOAT_EQ(shader->color.value[1], 100);
     Ir_delete_shader_entry(shader->entry);
     EXPECT_FALSE(Aa_first_channel());
+}
+
+TEST_F(Shaders, MoveAsOthersDo) {
+    AR_ShaderInfo *const from = make(), *const to = make();
+    for (AR_ShaderInfo* shader : {from, to}) {
+        Aa_Channel* const channel = Aa_channel_create({ITEM_SHADER_ENTRY, shader->entry}, 2 + (shader == to));
+        Aa_channel_add_key(channel, 1, 0);
+        Aa_channel_add_key(channel, 11, 100);
+    }
+    ASSERT_TRUE(AN_copy_entry_animation(from->entry, to->entry));
+    EXPECT_FALSE(AI_find_channel_for_field({ITEM_SHADER_ENTRY, to->entry}, 3)) << "what drove it before goes";
+    Ir_delete_shader_entry(from->entry);
+    AN_view_frame(6);
+    EXPECT_FLOAT_EQ(to->color.value[1], 50);
+    IR_ShaderEntry* const light = Ir_get_shader_entry_for_light(make_light(AR_LightType::Point, 0, 0, 0));
+    EXPECT_FALSE(AN_copy_entry_animation(light, to->entry) || AN_copy_entry_animation(nullptr, to->entry));
+    EXPECT_TRUE(AI_find_channel_for_field({ITEM_SHADER_ENTRY, to->entry}, 2));
+}
+
+TEST_F(Shaders, HaveParticlesOfEarlierFrames) {
+    EXPECT_EQ(Ir_emission_runup_start(70), 70);
+    AR_Emission& gas = make()->emission;
+    gas.isOn = true;
+    gas.startFrame = 40, gas.endFrame = 100, gas.lifespanMax = 20;
+    for (const auto& [frame, first] :
+         {std::pair(30.F, 30.F), {50, 40}, {70, 50}, {115, 95}, {120, 100}, {121, 121}})
+        EXPECT_EQ(Ir_emission_runup_start(frame), first) << frame;
+    AR_Emission& hair = make()->emission;
+    hair = gas;
+    hair.motion = AR_ParticleMotion::Hair;
+    hair.startFrame = 10, hair.hairSegments = 7;
+    const AR_OtherRenderOptions options;
+    Render_opt.simulationSubsteps = 2;
+    EXPECT_EQ(Ir_emission_runup_start(12), 8) << "4 frames before";
+    EXPECT_EQ(Ir_emission_runup_start(8), 6);
+    for (AR_Emission* each : {&gas, &hair}) each->useFile = AR_ParticleFile::Normal;
+    EXPECT_EQ(Ir_emission_runup_start(70), 70);
 }
 
 // ---- Worn

@@ -2,6 +2,8 @@
 #include <deque>
 #include <set>
 
+#include "animation/channels.h"
+#include "animation/copies.h"
 #include "animation/kinds/kinds.h"
 #include "shading/lights.h"
 #include "shading/parameters.h"
@@ -107,6 +109,10 @@ AI_Item walk(const AI_Item& item, AI_Way way) {
 }
 
 }  // namespace
+
+bool AN_copy_entry_animation(IR_ShaderEntry* from, IR_ShaderEntry* to) {
+    return AI_anim_node_copy_channels(itemOf(from), itemOf(to), true);
+}
 
 const AI_Kind AI_shaderEntries = {
     .kind = ITEM_SHADER_ENTRY,

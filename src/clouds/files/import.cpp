@@ -11,10 +11,11 @@
 
 namespace {
 
+using Reader = scans::Scans (*)(const scans::ScanFile& file);
 /// The text comes last: it takes all that has a line with three numbers.
-constexpr scans::Scans (*kReaders[])(const scans::ScanFile& file) = {
-    scans::readRangeImage,   scans::readIges,        scans::readFieldList, scans::readPointSets,
-    scans::readMeasurements, scans::readPointBlocks, scans::readText};
+constexpr Reader kReaders[] = {scans::readRangeImage, scans::readIges,         scans::readFieldList,
+                               scans::readPointSets,  scans::readMeasurements, scans::readPointBlocks,
+                               scans::readText};
 
 /// A damaged file has places that are none. The others keep their numbers.
 void dropWhatIsNoPlace(scans::Scan& scan) {
@@ -38,9 +39,7 @@ void makeCloud(scans::Scan& scan) {
     cloud.columns = scan.columns, cloud.rows = scan.rows;
 }
 
-}  // namespace
-
-bool CD_import_cloud_file(const std::string& path, int step) {
+bool import(const std::string& path, int step, std::span<const Reader> readers) {
     if (!VO_getUniverse() || step < 1) return false;
     const scans::ScanFile file{path, isPlainFilePath(path) ? readWhole(path) : "", step};
     if (file.bytes.empty()) {
@@ -48,7 +47,7 @@ bool CD_import_cloud_file(const std::string& path, int step) {
         return false;
     }
     api_prompt_printf("Retrieving File ");
-    for (const auto read : kReaders) {
+    for (const Reader read : readers) {
         scans::Scans scans = read(file);
         std::ranges::for_each(scans, dropWhatIsNoPlace);
         std::erase_if(scans, [](const scans::Scan& scan) { return scan.points.empty(); });
@@ -61,4 +60,14 @@ bool CD_import_cloud_file(const std::string& path, int step) {
         "where they have a headline.",
         path.c_str());
     return false;
+}
+
+}  // namespace
+
+bool CD_import_cloud_file(const std::string& path, int step) {
+    return import(path, step, kReaders);
+}
+bool CD_import_cloud_records(const std::string& path, int step) {
+    constexpr Reader kRecords[] = {scans::readRecords};
+    return import(path, step, kRecords);
 }

@@ -37,6 +37,8 @@ Scans readPointSets(const ScanFile& file);
 Scans readMeasurements(const ScanFile& file);
 Scans readPointBlocks(const ScanFile& file);
 Scans readText(const ScanFile& file);
+/// Nothing tells such a file from others: 14 bytes to a point, the last 12 of which are its place.
+Scans readRecords(const ScanFile& file);
 
 /// Reads numbers one after the other. Behind the end they are 0, and it isn't good any more.
 class Bytes {

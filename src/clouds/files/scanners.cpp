@@ -302,4 +302,12 @@ Scans readPointBlocks(const ScanFile& file) {
     return scans;
 }
 
+Scans readRecords(const ScanFile& file) {
+    constexpr size_t kSize = 14, kUnused = 2;
+    Scan scan;
+    for (size_t at = 0; file.bytes.size() >= at + kSize; at += kSize * size_t(file.step))
+        scan.points.push_back(Bytes(file.bytes, std::endian::little, at + kUnused).point<float>());
+    return {scan};
+}
+
 }  // namespace scans

@@ -4,7 +4,7 @@
 
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
-#include "display/entities/displayables.h"
+#include "display/measures/readings.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/rings.h"
@@ -46,13 +46,14 @@ bool SurfaceLines::canFollow(const VO_Displayable& displayable) const {
     return false;
 }
 
-/// A vector tells a direction alone. Lamps lie in a plane, others go by its normal.
+/// A vector tells a direction alone, a draft locator also the angle. Lamps lie in a plane, others go by its normal.
 void SurfaceLines::follow(const VO_Displayable& displayable) {
     const bool hasDirection = displayable.direction(direction);
     qxLinear::AffineMatrix place;
     const bool isPlane = displayable.plane(place);
     if (isPlane || !hasDirection) displayable.position(point.data());
     if (isPlane && kind == SurfaceLineKind::Highlights) direction = place.axis(1);
+    if (const auto* draft = dynamic_cast<const DISP_Draft*>(&displayable)) angles = {draft->draftAngle()};
 }
 
 ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, Sides sides) const {

@@ -6,6 +6,7 @@
 #include "display/canvases/sight.h"
 #include "display/entities/planes.h"
 #include "display/views/windows.h"
+#include "events/events.h"
 #include "scene/hanging/hangers.h"
 
 namespace {
@@ -28,40 +29,30 @@ qxOS::Uuid active;
 
 // ---- Flat windows
 
-constexpr uint32_t kFlat = 0x400000;
-constexpr int32_t kHangerType = 2603;
-
-/// Hangs on the window.
-struct Flat {
-    SID_FlatView view;
-    qxOS::Uuid canvas;
-    bool isLocked = false;
-};
-
-Flat* ownFlat(const VO_Window* window) {
-    const Hanger* hanger = MO_find_hanger(window->hangers, kHangerType);
-    return hanger ? static_cast<Flat*>(hanger->data) : nullptr;
+SID_Flat* ownFlat(const VO_Window* window) {
+    const Hanger* hanger = MO_find_hanger(window->hangers, SID_FLAT_HANGER);
+    return hanger ? static_cast<SID_Flat*>(hanger->data) : nullptr;
 }
-const Flat* findFlat(const VO_Window* window) {
+const SID_Flat* findFlat(const VO_Window* window) {
     if (!SID_is_flat(window)) return nullptr;
-    const Flat* own = ownFlat(window);
+    const SID_Flat* own = ownFlat(window);
     return own || !window->parent ? own : ownFlat(window->parent);
 }
 /// A child window starts from what it showed.
-Flat* makeFlat(VO_Window* window) {
+SID_Flat* makeFlat(VO_Window* window) {
     if (!SID_is_flat(window)) return nullptr;
-    if (Flat* own = ownFlat(window)) return own;
-    const Flat* shown = findFlat(window);
-    Flat* const made = qx::newRecord<Flat>();
+    if (SID_Flat* own = ownFlat(window)) return own;
+    const SID_Flat* shown = findFlat(window);
+    SID_Flat* const made = qx::newRecord<SID_Flat>();
     if (shown) *made = *shown;
-    window->hangers = insert_hanger(window->hangers, kHangerType, -1, made);
+    window->hangers = insert_hanger(window->hangers, SID_FLAT_HANGER, -1, made);
     return made;
 }
 
 }  // namespace
 
 void SID_release_flat(Hanger* hanger) {
-    qx::freeRecord(static_cast<Flat*>(hanger->data));
+    qx::freeRecord(static_cast<SID_Flat*>(hanger->data));
 }
 
 SID_Canvas* SID_active(const VO_Window* window) {
@@ -80,35 +71,36 @@ void SID_make_active(const SID_Canvas* canvas) {
 }
 
 bool SID_is_flat(const VO_Window* window) {
-    return window && ((window->flags & kFlat) || (window->parent && (window->parent->flags & kFlat)));
+    return window && ((window->flags & WIN_PAINT) || (window->parent && (window->parent->flags & WIN_PAINT)));
 }
 void SID_set_flat(VO_Window* window, bool on) {
     if (!window) return;
-    window->flags = on ? window->flags | kFlat : window->flags & ~kFlat;
-    if (Flat* own = ownFlat(window)) own->view = {};
+    window->flags = on ? window->flags | WIN_PAINT : window->flags & ~WIN_PAINT;
+    if (SID_Flat* own = ownFlat(window)) own->view = {};
+    MSG_send_window_camera_changed(window);
 }
 
 SID_FlatView SID_flat_view(const VO_Window* window) {
-    const Flat* flat = findFlat(window);
+    const SID_Flat* flat = findFlat(window);
     return flat && !flat->isLocked ? flat->view : SID_FlatView();
 }
 bool SID_set_flat_view(VO_Window* window, const SID_FlatView& view) {
     const bool isView = view.zoom > 0 && std::isfinite(view.zoom + view.x + view.y);
-    Flat* const flat = isView ? makeFlat(window) : nullptr;
+    SID_Flat* const flat = isView ? makeFlat(window) : nullptr;
     if (flat) flat->view = view;
     return flat;
 }
 bool SID_lock_flat_view(VO_Window* window, bool on) {
-    Flat* const flat = makeFlat(window);
+    SID_Flat* const flat = makeFlat(window);
     if (flat) flat->isLocked = on;
     return flat;
 }
 SID_Canvas* SID_flat_canvas(const VO_Window* window) {
-    const Flat* flat = findFlat(window);
-    return flat ? withId(flat->canvas) : nullptr;
+    const SID_Flat* flat = findFlat(window);
+    return flat ? withId(qxOS::Uuid(flat->canvas)) : nullptr;
 }
 bool SID_show_flat(VO_Window* window, const SID_Canvas* canvas) {
-    Flat* const flat = makeFlat(window);
-    if (flat) flat->canvas = idOf(canvas);
+    SID_Flat* const flat = makeFlat(window);
+    if (flat) flat->canvas = idOf(canvas).get();
     return flat;
 }

@@ -1,5 +1,8 @@
 // Which canvas is painted on, and windows that show one flat, without the model around it.
 #pragma once
+#include <array>
+
+#include "base/fields.h"
 #include "display/canvases/canvas.h"
 
 struct VO_Window;
@@ -13,7 +16,29 @@ void SID_make_active(const SID_Canvas* canvas);
 /// canvas is moved.
 struct SID_FlatView {
     double zoom = 1, x = 0, y = 0;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("zoom", zoom, AtLeast(1e-9));
+        io("x", x);
+        io("y", y);
+    }
 };
+
+/// What a window keeps of its canvas. It hangs there.
+struct SID_Flat {
+    SID_FlatView view;
+    std::array<uint32_t, 4> canvas{};  ///< the identifier of its plane
+    bool isLocked = false;
+};
+inline constexpr int32_t SID_FLAT_HANGER = 2603;
+
+template <class Io>
+void fields(Io& io, SID_Flat& f) {
+    io("view", f.view);
+    io("canvas", f.canvas);
+    io("isLocked", f.isLocked);
+}
 
 /// In a window that shows a canvas flat, or magnifies one that does. Each time it begins, it begins with the usual view.
 bool SID_is_flat(const VO_Window* window);

@@ -75,16 +75,18 @@ DISP_ContactMeasure::Ground DISP_ContactMeasure::groundOf(const MoContact& conta
 }
 
 DISP_ContactMeasure::DISP_ContactMeasure(std::vector<MoContact> contacts) {
-    for (MoContact& contact : contacts) {
-        m_contacts.push_back(DISP_lasting_contact(std::move(contact)));
-        const MoContact& kept = m_contacts.back();
-        m_grounds.push_back(groundOf(kept));
-    }
-    if (m_contacts.empty()) return;
-    node = m_contacts.front().node(), curve = m_contacts.front().contact().curve;
-    if (m_contacts.size() > 1) otherNode = m_contacts[1].node(), otherCurve = m_contacts[1].contact().curve;
-    for (size_t i = 2; i < m_contacts.size(); ++i)
-        moreGrounds.push_back({m_contacts[i].node(), m_contacts[i].contact().curve});
+    for (MoContact& contact : contacts) addContact(std::move(contact));
+}
+void DISP_ContactMeasure::addContact(MoContact contact) {
+    m_contacts.push_back(DISP_lasting_contact(std::move(contact)));
+    const MoContact& kept = m_contacts.back();
+    m_grounds.push_back(groundOf(kept));
+    if (m_contacts.size() == 1)
+        node = kept.node(), curve = kept.contact().curve;
+    else if (m_contacts.size() == 2)
+        otherNode = kept.node(), otherCurve = kept.contact().curve;
+    else
+        moreGrounds.push_back({kept.node(), kept.contact().curve});
 }
 
 bool DISP_ContactMeasure::followGeometry() {

@@ -21,6 +21,8 @@ class DISP_ContactMeasure : public VO_Displayable {
  protected:
     /// Invalid ones stand for something else. Trim edges are left for what they run along.
     explicit DISP_ContactMeasure(std::vector<MoContact> contacts);
+    /// Before it comes into the list.
+    void addContact(MoContact contact);
     /// Another place on the same node.
     void setContact(size_t i, const MoContact& contact);
     /// All that they touch is there.

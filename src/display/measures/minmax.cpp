@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "base/os/tasks.h"
+#include "construction/contacts/contact_chain.h"
+#include "display/entities/space_points.h"
 #include "display/measures/world_shapes.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/curves/measure.h"
@@ -20,20 +22,28 @@ namespace {
 bool isPlane(const DISP_MinMaxSide& side) {
     return !side.contact.isValid() && !side.node && side.plane;
 }
+bool isObject(const DISP_MinMaxSide& side) {
+    return !side.contact.isValid() && !side.node && !side.plane && side.object;
+}
 
 /// Both as they stand in the world.
 struct Shapes {
     explicit Shapes(const DISP_MinMax& measure) {
-        VO_Displayable* const plane = measure.support(0);
         for (const int i : {0, 1}) {
-            const MoContact& contact = measure.contacts()[i];
-            Dag_node* const node = i ? measure.otherNode : measure.node;
-            if (contact.isValid())
-                sides[i] = DISP_WorldShape(contact);
-            else if (node)
-                sides[i] = DISP_WorldShape(node);
+            const std::vector<MoContact> chain = measure.chain(i);
+            const VO_Displayable* const entity = measure.entity(i);
+            const qxDMD::RefObject* const object = DISP_point_object(entity);
+            if (chain.size() > 1)
+                sides[i] = DISP_WorldShape(MoMultiContact(chain, {}).spaceCurve());
+            else if (!chain.empty())
+                sides[i] = DISP_WorldShape(chain[0]);
+            else if (object)
+                sides[i] = DISP_WorldShape(*object);
+            else if (entity)
+                sides[i] = DISP_WorldShape(*entity, sides[0]);
+            else
+                sides[i] = DISP_WorldShape(i ? measure.otherNode : measure.node);
         }
-        if (plane) sides[1] = DISP_WorldShape(*plane, sides[0]);
         const DISP_MinMax::Settings& settings = measure.settings();
         sides[0].cutTo(settings.from, settings.to);
         if (pair() != Pair::Curves) return;
@@ -74,11 +84,36 @@ DISP_MinMax::DISP_MinMax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& se
     : DISP_ContactMeasure({first.contact, second.contact}) {
     if (!first.contact.isValid()) node = first.node;
     if (!second.contact.isValid()) otherNode = second.node;
-    if (isPlane(second)) supports = {{second.plane}};
+    goOn(first.more, second.more);
+}
+
+void DISP_MinMax::goOn(const std::vector<MoContact>& first, const std::vector<MoContact>& second) {
+    if (contacts()[0].isValid()) std::ranges::for_each(first, [this](const auto& each) { addContact(each); });
+    m_moreOfFirst = contacts().size() - 2;
+    if (contacts()[1].isValid())
+        std::ranges::for_each(second, [this](const auto& each) { addContact(each); });
+}
+
+std::vector<MoContact> DISP_MinMax::chain(int side) const {
+    if (!contacts()[side].isValid()) return {};
+    std::vector<MoContact> all = {contacts()[side]};
+    const auto second = contacts().begin() + 2 + std::ptrdiff_t(m_moreOfFirst);
+    all.insert(all.end(), side ? second : contacts().begin() + 2, side ? contacts().end() : second);
+    return all;
+}
+VO_Displayable* DISP_MinMax::entity(int side) const {
+    const bool isFirst = !node;  // contacts bring theirs
+    if (side == 0) return isFirst ? support(0) : nullptr;
+    return otherNode ? nullptr : support(isFirst ? 1 : 0);
 }
 
 bool DISP_MinMax::isSupported() const {
-    return supports.empty() || (supports.size() == 1 && support(0) && support(0)->kind() == DISP_PLANE);
+    const auto isFound = [this](int side) {
+        const VO_Displayable* on = entity(side);
+        return (side ? otherNode : node) || DISP_point_object(on) ||
+               (side == 1 && on && on->kind() == DISP_PLANE);
+    };
+    return isFound(0) && isFound(1) && supports.size() == size_t(!node) + size_t(!otherNode);
 }
 
 void DISP_MinMax::set(const Settings& settings) {
@@ -185,21 +220,37 @@ std::unique_ptr<DISP_MinMax> DISP_create_minmax(const DISP_MinMaxSide& first, co
     if (isPlane(first)) return nullptr;  // it has no end of its own
     if (isPlane(second) && second.plane->kind() != DISP_PLANE) return nullptr;
     auto measure = std::make_unique<DISP_MinMax>(first, second);
-    return measure->pair() == Pair::None ? nullptr : std::move(measure);
+    for (const DISP_MinMaxSide* side : {&first, &second}) {
+        if (isPlane(*side)) measure->supports.push_back({side->plane});
+        if (!isObject(*side)) continue;
+        std::unique_ptr<VO_Displayable> point = DISP_create_ref_point(side->object, {});
+        point->flags |= DISP_HELPER;
+        measure->supports.push_back({DISP_add_to_list(std::move(point)), true});
+    }
+    if (measure->isSupported() && measure->pair() != Pair::None) return measure;
+    for (DISP_Support& support : measure->supports)
+        if (support.isOwn) DISP_free(&support.on);
+    return nullptr;
 }
 
 DISP_MinMax* DISP_find_minmax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& second) {
     const DisplayableList* list = VO_getDisplayableList();
     if (!list) return nullptr;
     const auto isSide = [](const DISP_MinMax& measure, int i, const DISP_MinMaxSide& side) {
-        const MoContact& own = measure.contacts()[i];
-        if (own.isValid() && side.contact.isValid()) {
-            const MoContact lasting = DISP_lasting_contact(side.contact);
-            return own.sameRecord(&lasting);
+        const std::vector<MoContact> own = measure.chain(i);
+        if (!own.empty() && side.contact.isValid()) {
+            std::vector<MoContact> sought = {side.contact};
+            sought.insert(sought.end(), side.more.begin(), side.more.end());
+            return std::ranges::equal(own, sought, [](const MoContact& a, const MoContact& b) {
+                const MoContact lasting = DISP_lasting_contact(b);
+                return a.sameRecord(&lasting);
+            });
         }
         const Dag_node* node = i ? measure.otherNode : measure.node;
         const Dag_node* sought = side.contact.isValid() ? side.contact.node() : side.node;
-        return sought ? node == sought : i == 1 && side.plane && measure.support(0) == side.plane;
+        if (sought) return node == sought;
+        const VO_Displayable* const entity = measure.entity(i);
+        return entity && (side.plane ? entity == side.plane : DISP_point_object(entity) == side.object);
     };
     for (const auto& each : list->all) {
         if (each->kind() != DISP_MINMAX || !DISP_is_there(each.get())) continue;

@@ -7,12 +7,18 @@
 #include "nurbs/distances/comb.h"
 
 class DISP_WorldShape;
+namespace qxDMD {
+class RefObject;
+}
 
-/// What it measures: a curve, the shape of a node, or a construction plane. The first of these that there is counts.
+/// What it measures: a curve, the shape of a node, a construction plane, or an object of another scene. The first of these that there is
+/// counts.
 struct DISP_MinMaxSide {
     MoContact contact;
     Dag_node* node = nullptr;
     VO_Displayable* plane = nullptr;
+    qxDMD::RefObject* object = nullptr;
+    std::vector<MoContact> more = {};  ///< curves that go on from the first one: all of them count as one
 };
 
 class DISP_MinMax final : public DISP_ContactMeasure {
@@ -26,6 +32,13 @@ class DISP_MinMax final : public DISP_ContactMeasure {
     const char* kindName() const override { return "MinMax Deviation"; }
     bool isSupported() const override;
     void follow() override;
+
+    /// The curves go on with these. Before it comes into the list.
+    void goOn(const std::vector<MoContact>& first, const std::vector<MoContact>& second);
+    /// The curves of a side, which meet end to end.
+    std::vector<MoContact> chain(int side) const;
+    /// What a side without curves and nodes stands on: a plane, or a point that nobody sees, on the object that counts.
+    VO_Displayable* entity(int side) const;
 
     Pair pair() const;
     /// What was found. Without any place that counts, both distances are 0, and `isKnown` is false.
@@ -78,6 +91,7 @@ class DISP_MinMax final : public DISP_ContactMeasure {
 
     Settings m_settings;
     Found m_found;
+    size_t m_moreOfFirst = 0;  ///< further contacts of its chain: those of the second one stand behind them
 };
 
 template <class Io>

@@ -270,6 +270,11 @@ void DISP_Draft::follow() {
     }
 }
 
+bool DISP_Draft::direction(Vector& direction) const {
+    direction = m_pull / m_pull.length();
+    return true;
+}
+
 const std::vector<DISP_Draft::Sample>& DISP_Draft::samples() const {
     DISP_settle(this);
     return m_samples;

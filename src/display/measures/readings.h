@@ -126,6 +126,8 @@ class DISP_Draft final : public DISP_SurfaceReading {
  public:
     DISP_Kind kind() const override { return DISP_DRAFT; }
     const char* kindName() const override { return "Surface draft properties"; }
+    /// In which the tool opens.
+    bool direction(qxLinear::Vector& direction) const override;
     void follow() override;
 
     struct Sample {

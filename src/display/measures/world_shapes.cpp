@@ -10,8 +10,10 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
+#include "references/world_shapes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
 
 DISP_WorldShape::~DISP_WorldShape() = default;
 DISP_WorldShape::DISP_WorldShape(DISP_WorldShape&&) noexcept = default;
@@ -32,6 +34,27 @@ DISP_WorldShape::DISP_WorldShape(const Dag_node* node) {
 
 DISP_WorldShape::DISP_WorldShape(const MoContact& contact) {
     if (const zq_spline* curve = contact.xyzCurve(true)) m_curve.reset(zq_crv_bs(zq_bs_copy(curve)));
+    measure();
+}
+
+DISP_WorldShape::DISP_WorldShape(ZqOwned<zq_spline> curve) {
+    if (curve) m_curve.reset(zq_crv_bs(curve.release()));
+    measure();
+}
+
+DISP_WorldShape::DISP_WorldShape(const qxDMD::RefObject& object) : m_mesh(qxDMD::REF_world_mesh(object)) {
+    if (m_mesh) return;
+    qxDMD::RefShape shape = qxDMD::REF_world_shape(object);
+    zq_ob* const geometry = shape.geometry.get();
+    if (!geometry) return;
+    if (geometry->kind == ZqKind::Shell) {
+        m_faces.reset(TR_face_list_copy(static_cast<zq_shell*>(geometry)->first));
+    } else {
+        shape.geometry.release();
+        if (geometry->kind == ZqKind::Curve) m_curve.reset(static_cast<zq_curve*>(geometry));
+        if (geometry->kind == ZqKind::Surface) m_surface.reset(static_cast<zq_surface*>(geometry));
+        if (geometry->kind == ZqKind::Face) m_faces.reset(static_cast<zq_face*>(geometry));
+    }
     measure();
 }
 

@@ -9,6 +9,9 @@
 struct Dag_node;
 struct VO_Displayable;
 class MoContact;
+namespace qxDMD {
+class RefObject;
+}
 namespace qxGeom {
 struct CompactMesh;
 }
@@ -20,6 +23,9 @@ class DISP_WorldShape {
     /// Its curves, its surface or its faces, or its mesh.
     explicit DISP_WorldShape(const Dag_node* node);
     explicit DISP_WorldShape(const MoContact& contact);
+    explicit DISP_WorldShape(ZqOwned<zq_spline> curve);
+    /// Of another scene.
+    explicit DISP_WorldShape(const qxDMD::RefObject& object);
     /// As much of a plane as lies beside the other shape.
     DISP_WorldShape(const VO_Displayable& plane, const DISP_WorldShape& beside);
     ~DISP_WorldShape();

@@ -11,11 +11,9 @@
 
 namespace {
 
-constexpr uint32_t kPaint = 0x400000;
-
 bool isPaint(const VO_Window* window) {
     const bool isView = window && window->kind >= WIN_FRONT && window->kind <= WIN_PERSP;
-    return isView && (window->flags & kPaint);
+    return isView && (window->flags & WIN_PAINT);
 }
 
 bool isShown(const VO_Window& window) {

@@ -49,7 +49,7 @@ Dag_node* lastAtTop() {
 }
 
 /// Its nodes stand at the end of the scene. The eye of a camera with perspective has a group to move it by.
-AR_camera_info* newCamera(int32_t kind) {
+AR_camera_info* newCamera(int32_t kind, bool paints) {
     AR_camera_info* camera = DAG_new_camera_record();
     const std::string name = WIN_kind_name(kind);
     Dag_node* const eye = DAG_new_camera_eye(camera, (name + "_eye").c_str());
@@ -58,7 +58,8 @@ AR_camera_info* newCamera(int32_t kind) {
     const bool isPerspective = kind == WIN_PERSP;
     camera->kind = isPerspective ? AR_camera_info::Perspective : AR_camera_info::Orthographic;
     camera->orthographicMark = !isPerspective;
-    CAM_set_name(camera, isPerspective ? "Camera" : kind == WIN_SUBDIV ? "SBD" : name.c_str());
+    const char* const ofKind = isPerspective ? "Camera" : kind == WIN_SUBDIV ? "SBD" : name.c_str();
+    CAM_set_name(camera, paints ? "Paint" : ofKind);
     if (isPerspective) {
         Dag_node* const group = DAG_new_node(name.c_str());
         DAG_insert_beside(lastAtTop(), group);
@@ -70,6 +71,8 @@ AR_camera_info* newCamera(int32_t kind) {
     DAG_insert_beside(view, up);
     if (isPerspective) CAM_create(camera);
     CAM_set_default_view(camera, kind);
+    constexpr double kNearest = 0.01F, kFarthest = 1000;  // whoever paints goes close to the canvas
+    if (paints && isPerspective) CAM_set_clip(camera, kNearest, kFarthest);
     return camera;
 }
 
@@ -93,11 +96,12 @@ const WIN_Axes* WIN_axes(int32_t kind) {
 
 // ---- Making and deleting
 
-VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, int height) {
+VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, int height, bool paints) {
     if (!layer || !VO_getWorld() || width < 1 || height < 1) return nullptr;
     constexpr uint32_t kMarksOfAll = 0x3000;
     auto made = std::make_unique<VO_Window>();
-    made->flags = kMarksOfAll | WIN_NOT_YET_SHOWN | (kind == WIN_PERSP ? WIN_PERSPECTIVE : 0u);
+    made->flags = kMarksOfAll | WIN_NOT_YET_SHOWN | (kind == WIN_PERSP ? WIN_PERSPECTIVE : 0u) |
+                  (paints ? WIN_PAINT : 0u);
     made->kind = kind;
     made->drawModes = kDrawModesOfNew;
     made->position[0] = static_cast<int16_t>(x), made->position[1] = static_cast<int16_t>(y);
@@ -116,7 +120,7 @@ VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, in
     if (VO_getWindowUniverse()) VO_setUniverse(VO_getWindowUniverse());
     {
         const nesting::Postponed messages;
-        window->camera = newCamera(kind);
+        window->camera = newCamera(kind, paints);
     }
     VO_returnToUniverse(current);
     if (!layerOf(window)) return nullptr;  // a handler deleted it

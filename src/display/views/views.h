@@ -18,9 +18,10 @@ struct WIN_Axes {
 /// Null for kinds that don't look along an axis.
 const WIN_Axes* WIN_axes(int32_t kind);
 
-/// In front of the layer, with a camera below the scene's own nodes; not shown yet. Null without a layer or a scene. The window
-/// stays when the making of its nodes is undone, and gets its camera back with a redo.
-VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, int height);
+/// In front of the layer, with a camera below the scene's own nodes; not shown yet. One that `paints` shows canvases flat. Null without a
+/// layer or a scene. The window stays when the making of its nodes is undone, and gets its camera back with a redo.
+VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, int height,
+                      bool paints = false);
 /// Also its child windows. The camera goes too, undoably, unless the window has perspective: then the scene keeps it. The window
 /// itself is gone for good.
 void WIN_delete(VO_Window* window);

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "display/canvases/painted.h"
 #include "display/views/camera_list.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -300,5 +301,15 @@ bool SR_prepareWindows(SR_WireFileAttributes& file) {
 }
 
 void VO_mergeWindows(VO_Merge& merge) {
+    forEachWindow(&merge.source, [&](VO_Window& coming) {
+        merge.afterwards.push_back([&merge, window = &coming] {  // its canvas may have another identifier
+            if (!VO_findWindowLayerOf(window)) return;
+            const Hanger* const hanger = MO_find_hanger(window->hangers, SID_FLAT_HANGER);
+            auto* const flat = hanger ? static_cast<SID_Flat*>(hanger->data) : nullptr;
+            if (!flat || !qxOS::Uuid(flat->canvas).valid()) return;
+            const auto now = merge.newIdentifiers.find(qxOS::Uuid(flat->canvas));
+            if (now != merge.newIdentifiers.end()) flat->canvas = now->second.get();
+        });
+    });
     WIN_merge_layers(&merge.source, &merge.target, merge.joinsStages);
 }

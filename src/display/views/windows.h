@@ -18,6 +18,7 @@ enum WIN_Flag : uint32_t {
     WIN_SHOWN = 0x20000,
     WIN_NOT_YET_SHOWN = 0x40000,
     WIN_CHILD = 0x200000,  ///< magnifies its parent window, whose camera it shows
+    WIN_PAINT = 0x400000,  ///< shows a canvas flat: see canvases/painted.h
 };
 
 /// Kinds 0 to 5 look along an axis, from the front, back, right, left, top and bottom.

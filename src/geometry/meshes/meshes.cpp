@@ -12,6 +12,7 @@
 #include "scene/asks.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
+#include "scene/shapes/evaluated_polygons.h"
 #include "scene/shapes/polysets.h"
 
 namespace {
@@ -105,6 +106,8 @@ PS_Polyset* MO_polysetCopy(const PS_Polyset* polyset) {
     auto* copy = new PS_Polyset(*polyset);
     copy->renderInfo = sceneAsks.copyRenderInfo(polyset->renderInfo);
     copy->hangers = nullptr;
+    if (const EvaluatedPolygons* kept = MO_evaluated_polygons(polyset))
+        MO_keep_evaluated_polygons(copy, *kept);
     return copy;
 }
 

@@ -34,7 +34,7 @@ const hpfPacketKind planes("qx.ht.imagePlane", readPlane);
 void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.imagePlanes) return;
     for (const auto& plane : universe.imagePlanes->all) {
-        if (!out.stores(plane.get()) || !out.io.isReferenceDefined(plane->camera)) continue;
+        if (!out.io.isReferenceDefined(plane->camera)) continue;
         const std::string painted = SID_encode_picture(plane->painted, ImageFormat::Png);
         out.io.startPacket(planes.name, nullptr);
         out.io.writeReference(plane->camera);

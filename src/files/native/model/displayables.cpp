@@ -164,14 +164,12 @@ void writeBetween(hpfWriteInterface& out, const VO_Displayable& displayable) {
 std::unique_ptr<VO_Displayable> readMinMax(hpfReadInterface& read) {
     DISP_MinMaxSide first, second;
     read.io(first.contact, second.contact);
-    first.node = read.io.getReference<Dag_node>();
+    first.node = read.io.lookAtReference<Dag_node>();
     second.node = read.io.lookAtReference<Dag_node>();
-    const std::vector<DISP_Support> supports = readSupports(read);
-    if (supports.size() == 1) second.plane = supports[0].on;
     auto measure = std::make_unique<DISP_MinMax>(first, second);
+    measure->supports = readSupports(read);
     read.io(*measure);
-    const bool hasBoth = measure->node && (measure->otherNode || measure->support(0));
-    return hasBoth && measure->isSupported() ? std::move(measure) : nullptr;
+    return measure->isSupported() ? std::move(measure) : nullptr;
 }
 
 std::unique_ptr<VO_Displayable> readLeastDistance(hpfReadInterface& read) {
@@ -394,6 +392,34 @@ void readStep(hpfReadInterface& read, VO_Displayable& displayable) {
         read.io(static_cast<DISP_ContinuityCheck&>(displayable).settings.step);
 }
 
+/// Of chains: their first curves stand where single ones do.
+void writeChains(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto* measure = dynamic_cast<const DISP_MinMax*>(&displayable);
+    if (!measure || measure->contacts().size() == 2) return;
+    out.io.chunk();
+    for (const int side : {0, 1}) {
+        const std::vector<MoContact> chain = measure->chain(side);
+        const auto more = std::span(chain).subspan(chain.empty() ? 0 : 1);
+        out.io(static_cast<int32_t>(more.size()));
+        for (const MoContact& contact : more) out.io(contact);
+    }
+}
+/// False where a curve is missing.
+bool readChains(hpfReadInterface& read, VO_Displayable& displayable) {
+    auto* measure = dynamic_cast<DISP_MinMax*>(&displayable);
+    if (!measure || !read.io.chunk()) return true;
+    std::vector<MoContact> more[2];
+    for (std::vector<MoContact>& each : more) {
+        each.resize(read.io.getCount());
+        for (MoContact& contact : each) {
+            read.io(contact);
+            if (!contact.isValid() || !contact.node()) return false;
+        }
+    }
+    measure->goOn(more[0], more[1]);
+    return true;
+}
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
@@ -419,6 +445,7 @@ void readDisplayable(hpfReadInterface& read) {
         if (const auto path = readPath(read.io)) point->standAt(&*path);
     readToldWhere(read, *displayable);
     readStep(read, *displayable);
+    if (!readChains(read, *displayable)) return read.io.invalidPacket();
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -492,7 +519,8 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             writeCurveMeasure<DISP_Deviation>(out, displayable);
             break;
         case DISP_MINMAX:
-            writeContacts(out, static_cast<const DISP_MinMax&>(displayable));
+            for (const int side : {0, 1})
+                out.io(static_cast<const DISP_MinMax&>(displayable).contacts()[side]);
             writeBetween<DISP_MinMax>(out, displayable);
             break;
         case DISP_LEAST_DISTANCE:
@@ -524,6 +552,7 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     }
     writeToldWhere(out, displayable);
     writeStep(out, displayable);
+    writeChains(out, displayable);
     out.io.endPacket();
 }
 

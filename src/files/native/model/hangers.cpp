@@ -11,6 +11,7 @@
 #include "base/linear/points.h"
 #include "base/os/memory.h"
 #include "commands/moved_results.h"
+#include "display/canvases/painted.h"
 #include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -139,6 +140,7 @@ const RecordKind<AsMade> asMade(HL_AS_MADE);
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
 const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
+const RecordKind<SID_Flat> flatWindows(SID_FLAT_HANGER);
 const RecordKind<uint64_t> curveNumbers(HL_CURVE_NUMBER), partNumbers(HL_PART_NUMBER),
     partsOfOriginals(HL_PART_OF_ORIGINAL);
 

@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/os/memory.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
+#include "scene/shapes/evaluated_polygons.h"
 #include "scene/shapes/polysets.h"
 
 namespace {
@@ -202,6 +204,18 @@ void writeElementHangers(hpfWriteInterface& out, const PS_Elements<Element>& rec
     });
     out.io(false);
 }
+
+const hpfHangerKind evaluated(
+    EVALUATED_POLYGONS_HANGER,
+    [](hpfWriteInterface& out, const void* data) { out.io(*static_cast<const EvaluatedPolygons*>(data)); },
+    [](hpfReadInterface& read) -> void* {
+        EvaluatedPolygons polygons;
+        read.io(polygons);
+        if (!polygons.isSound()) return nullptr;
+        auto* const kept = qx::newRecord<EvaluatedPolygons>();
+        *kept = std::move(polygons);
+        return kept;
+    });
 
 void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
     std::vector<double> positions;
