@@ -29,8 +29,8 @@ Point keyOf(const Attributes& record, KeypointId id) {
     return Point(MO_find_key_point(&record, id)->position);
 }
 
-/// Lets a piece begin, or end, in a place on it. False where its kind can't.
-bool shorten(Attributes& record, const Point& place, MO_PieceEnd gone) {
+/// Lets a piece of the curve begin, or end, in a place on it. False where its kind can't.
+bool shorten(Attributes& record, const zq_spline& curve, const Point& place, MO_PieceEnd gone) {
     const Point start = gone == MO_PIECE_START ? place : keyOf(record, KEY_START),
                 end = gone == MO_PIECE_START ? keyOf(record, KEY_END) : place;
     if (auto* arc = dynamic_cast<ArcAttributes*>(&record)) {
@@ -47,9 +47,10 @@ bool shorten(Attributes& record, const Point& place, MO_PieceEnd gone) {
     Attributes* made = nullptr;
     if (record.kind == ATTRIBUTE_LINE) made = MO_line_attribute_from_points(start.data(), end.data());
     if (const CurveFields* piece = dynamic_cast<const CurveAttributes*>(&record)) {
+        const zq_spline& its = piece->spline ? *piece->spline : curve;
         double t = 0;
-        if (piece->spline && zq_cls_pt_bs(piece->spline, place.data(), &t))
-            made = MO_curve_attribute_from_spline(partOf(*piece->spline, t, gone).get(), true);
+        if (zq_cls_pt_bs(&its, place.data(), &t))
+            made = MO_curve_attribute_from_spline(partOf(its, t, gone).get(), piece->spline);
     }
     if (made) MO_take_attribute_values(&record, made);
     return made;
@@ -60,7 +61,8 @@ Attributes* descriptionWithout(const Dag_node* node, double t, MO_PieceEnd gone)
     const Attributes* const known = MO_get_curve_attributes(node);
     const Attributes* cut = MO_attribute_at_parameter(node, t);
     if (!cut) return nullptr;
-    const Point place = nurbs::pointAt(*DAG_get_zq_spline(node), t);
+    const zq_spline& curve = *DAG_get_zq_spline(node);
+    const Point place = nurbs::pointAt(curve, t);
     const auto isAt = [&](KeypointId end) {
         constexpr double kNear = 1e-6;  // nothing that short has a description
         const Keypoint* const key = MO_find_key_point(cut, end);
@@ -75,7 +77,7 @@ Attributes* descriptionWithout(const Dag_node* node, double t, MO_PieceEnd gone)
     const auto drop = [&](Attributes* record) { VO_ll_remove(list, record), MO_free_attribute(record); };
     while (gone == MO_PIECE_START && its->prev) drop(its->prev);
     while (gone == MO_PIECE_END && its->next) drop(its->next);
-    if (isWhole || shorten(*its, place, gone)) return list;
+    if (isWhole || shorten(*its, curve, place, gone)) return list;
     MO_free_attribute_list(list);
     return nullptr;
 }
