@@ -10,7 +10,9 @@
 #include "animation/channels.h"
 #include "animation/clusters/changes.h"
 #include "animation/constraints/constraints.h"
+#include "animation/copies.h"
 #include "animation/expressions/expressions.h"
+#include "animation/item_channels.h"
 #include "animation/skeletons/handles.h"
 #include "animation/skeletons/joints.h"
 #include "base/fields.h"
@@ -18,6 +20,7 @@
 #include "base/signals.h"
 #include "bodies/subdiv.h"
 #include "events/events.h"
+#include "geometry/edits/copied_shapes.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
 #include "scene/contents.h"
@@ -31,7 +34,10 @@
 #include "scene/places/pivots.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/walks/same_structure.h"
+#include "scene/walks/walkers.h"
 #include "system/nesting.h"
 
 using qxLinear::AffineMatrix;
@@ -111,32 +117,41 @@ class MirrorCopy {
         along[m_own.axis()] = 1;
         const qxLinear::Point origin = qxLinear::Point(0, 0, 0) * plane;
         m_world.mirror({origin, qxLinear::Normal(qxLinear::Point(along) * plane - origin)});
+        m_options.copyAnimation = true;
     }
 
     Dag_node* run(Dag_node* source) {
         // What is deferred first is done last: the copies have their clusters by then.
         qxDMD::getAttributeCloneMap()->defer([this] { reflectClusters(); });
         Dag_node* const copy = copyBranch(source);
-        for (size_t i = 0; copy && i < m_copied.size(); ++i) {  // it grows meanwhile
-            const CN_Constraints constraints = CN_node_constraints(m_copied[i].second);
-            for (MO_constraint_s* constraint : constraints) lead(*constraint);
-        }
+        if (copy) leadAll();
         return copy;
+    }
+    bool refresh(Dag_node* source, Dag_node* copy) {
+        qxDMD::getAttributeCloneMap()->defer([this] { reflectClusters(); });
+        const bool isDone = refreshBranch(source, copy);
+        if (isDone) leadAll();
+        return isDone;
     }
 
     /// Once the copies are whole. Bodies and patchworks hold more than what lies on nodes.
-    void reflectGroups() {
+    void reflectGroups(size_t first = 0) {
         const qxLinear::ProjMatrix matrix(m_own.matrix());
-        for (auto copied = m_copied.rbegin(); copied != m_copied.rend(); ++copied)
-            if (Dag_node* node = copied->second; DAG_is_group_type(node) && !DAG_is_deleted(node))
+        for (size_t i = m_copied.size(); i-- > first;)
+            if (Dag_node* node = m_copied[i].second; DAG_is_group_type(node) && !DAG_is_deleted(node))
                 MSG_send_dag_apply_transform(node, matrix.array());
     }
 
  private:
+    void leadAll() {
+        for (size_t i = 0; i < m_copied.size(); ++i) {  // it grows meanwhile
+            const CN_Constraints constraints = CN_node_constraints(m_copied[i].second);
+            for (MO_constraint_s* constraint : constraints) lead(*constraint);
+        }
+    }
+
     Dag_node* copyBranch(Dag_node* source) {
         m_pairs.lift(source);
-        MO_DupOptions options;
-        options.copyAnimation = true;
         const size_t before = m_copied.size();
         Dag_node* copy = nullptr;
         {
@@ -145,7 +160,7 @@ class MirrorCopy {
                 &client, [this](const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
                     m_copied.emplace_back(from, to);
                 });
-            copy = DAG_copy_node_wAnim(source, &options);
+            copy = DAG_copy_node_wAnim(source, &m_options);
         }
         if (!copy) return nullptr;
         DAG_insert_beside(source, copy);
@@ -158,9 +173,72 @@ class MirrorCopy {
         return copy;
     }
 
+    /// The copy gets what its source has, in the same place, and is then reflected as a new one is.
+    bool refreshBranch(Dag_node* source, Dag_node* copy) {
+        m_pairs.lift(source), m_pairs.lift(copy);
+        if (!DU_dag_matching(source, copy)) return false;
+        AN_Copied pairs;
+        DagEachNodeOnceWalker from(source), to(copy);
+        for (; from.notAtEnd() && to.notAtEnd(); from.nextSkipInstances(), to.nextSkipInstances()) {
+            if (DAG_count_splines(from.current()) != DAG_count_splines(to.current())) return false;
+            pairs.emplace_back(from.current(), to.current());
+        }
+        const size_t before = m_copied.size();
+        m_isRefreshing = true;
+        m_copied.insert(m_copied.end(), pairs.begin(), pairs.end());
+        m_copyOf.insert(pairs.begin(), pairs.end());
+
+        // What is reflected back is as its original was: only what that has become since is new then.
+        for (const auto& [original, node] : pairs) reflectShapeOf(original, node);
+        reflectGroups(before);
+        for (const auto& [original, node] : pairs) {
+            qxDMD::Subdiv* const body = qxDMD::Subdiv::get(node);
+            if (body || (DAG_kind(node).isGeometry && !qxDMD::SubdivPatch::get(original)))
+                MO_copy_follow(original, node);
+            if (body) body->update();  // its surfaces are reflected with it
+            takeOver(original, node, original == source);
+        }
+        if (DAG_get_parent(source) != DAG_get_parent(copy)) standAt(source, copy);
+        IK_copy_handles(pairs, &m_options);
+        for (const auto& [original, node] : pairs)
+            if (!DAG_is_deleted(node)) reflect(original, node, node == copy);
+        m_isRefreshing = false;
+        return true;
+    }
+
+    /// All but the shape, as a new copy has it.
+    void takeOver(const Dag_node* original, Dag_node* node, bool isTop) {
+        DAG_copy_transform(original, node);
+        MO_set_node_quaternion(node, MO_get_node_quaternion(original));
+        for (const IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) DAG_delete_node(handle->node);
+        if (const AN_Joint* joint = AN_get_joint(original)) {
+            AN_make_joint(node);
+            AN_set_joint(node, *joint);
+        } else {
+            AN_remove_joint(node);
+        }
+        AI_delete_item_animation({ITEM_NODE, node}, AI_REACH_ITSELF);
+        AN_copy_item_animation({ITEM_NODE, const_cast<Dag_node*>(original)}, {ITEM_NODE, node}, m_options,
+                               isTop);
+
+        const CN_Constraints wanted = CN_node_constraints(original), former = CN_node_constraints(node);
+        if (wanted.size() == former.size())
+            for (auto its = former.begin(); const MO_constraint_s* each : wanted)
+                m_formerImages.emplace(each->destination, (*its++)->destination);
+        for (MO_constraint_s* each : former) CN_constraint_delete(each);
+        CN_copy_constraints(original, node);
+    }
+
+    static void standAt(const Dag_node* source, Dag_node* copy) {
+        MO_set_transform_from_affine(MO_global_affine(source, true) * MO_inverse_global_affine(copy, false),
+                                     copy);
+        pivot_set_position(copy, Pivot::Rotate, MO_get_world_rotate_pivot(source));
+        pivot_set_position(copy, Pivot::Scale, MO_get_world_scale_pivot(source));
+    }
+
     void reflect(const Dag_node* from, Dag_node* node, bool isTop) {
         isTop ? placeTop(node) : m_own.reflect(node);
-        if (DAG_kind(node).isGeometry) reflectShape(node, qxDMD::SubdivPatch::get(from));
+        reflectShapeOf(from, node);
         if (const AN_Joint* standing = AN_get_joint(node)) {
             AN_Joint joint = *standing;
             m_own.reflect(joint);
@@ -220,15 +298,25 @@ class MirrorCopy {
         pivot_set_position(node, Pivot::Scale, scalePivot);
     }
 
-    void reflectShape(Dag_node* node, bool isOfBody) {
-        if (DAG_get_first_instance(node) != node) return;
+    void reflectShapeOf(const Dag_node* from, Dag_node* node) {
+        if (!DAG_kind(node).isGeometry || DAG_get_first_instance(node) != node) return;
         MO_transform_dag_geometry(m_own.matrix(), node);
-        noteShown(node);
-        if (m_surfaces == MO_MirrorSurfaces::Keep || isOfBody) return;
+        m_isRefreshing ? reflectFrames(node) : noteShown(node);
+        if (m_surfaces == MO_MirrorSurfaces::Keep || qxDMD::SubdivPatch::get(from)) return;
         const UvChange change = m_surfaces == MO_MirrorSurfaces::ReverseU   ? UvChange::ReverseU
                                 : m_surfaces == MO_MirrorSurfaces::ReverseV ? UvChange::ReverseV
                                                                             : UvChange::Swap;
         if (mo_srf_node_reverse_dir(node, change)) DAG_flip_surface_orientation(node);
+    }
+
+    /// Clusters that move it already go on from there.
+    void reflectFrames(Dag_node* node) const {
+        const Cl_Shape* const shape = CL_get_shape(node);
+        if (!shape) return;
+        std::vector<cl::Frame> frames;
+        for (const Cl_Pre_tm& frame : shape->frames)
+            frames.push_back({node, frame.cluster, m_own.matrix() * frame.matrix});
+        cl::setFrames(std::move(frames));
     }
 
     void noteShown(Dag_node* node) {
@@ -252,7 +340,12 @@ class MirrorCopy {
     void lead(MO_constraint_s& constraint) {
         Dag_node* const original = constraint.destination;
         if (!original) return;
-        if (!m_copyOf.contains(original)) copyBranch(original);
+        if (!m_copyOf.contains(original)) {
+            const auto former = m_formerImages.find(original);
+            const bool isThere = former != m_formerImages.end() && former->second &&
+                                 former->second != original && refreshBranch(original, former->second);
+            if (!isThere) copyBranch(original);
+        }
         const auto image = m_copyOf.find(original);
         if (image == m_copyOf.end() || DAG_is_deleted(image->second)) return;
         MO_constraint_s* led =
@@ -267,8 +360,11 @@ class MirrorCopy {
     const OwnSpace m_own;
     const MO_MirrorSurfaces m_surfaces;
     AffineMatrix m_world;
-    std::vector<std::pair<const Dag_node*, Dag_node*>> m_copied;
+    MO_DupOptions m_options;
+    bool m_isRefreshing = false;
+    AN_Copied m_copied;
     std::unordered_map<const Dag_node*, Dag_node*> m_copyOf;
+    std::unordered_map<const Dag_node*, Dag_node*> m_formerImages;  ///< of what constraints lead to
     /// Reflected vertices of shapes that clusters move.
     std::unordered_map<const Dag_node*, std::vector<std::pair<cl::Vertex, std::array<double, 4>>>> m_shown;
 };
@@ -284,4 +380,15 @@ bool MO_mirror_copy(MO_MirrorRequest& request) {
     qxDMD::endAttributeCloneMap();
     copy.reflectGroups();
     return request.copy;
+}
+
+bool MO_mirror_refresh(const MO_MirrorRequest& request) {
+    if (!request.source || !request.copy || request.source == request.copy) return false;
+    const nesting::Postponed messages;
+    MirrorCopy copy(request);
+    dag_copy_registry_acquire();
+    const bool isDone = copy.refresh(request.source, request.copy);
+    qxDMD::endAttributeCloneMap();
+    copy.reflectGroups();
+    return isDone;
 }

@@ -21,3 +21,8 @@ struct MO_MirrorRequest {
 /// Nodes outside of the branch that constraints in it lead to get mirror copies of their own. False without a source, for a
 /// request that has its copy, and for what can't be copied. Undoable.
 bool MO_mirror_copy(MO_MirrorRequest& request);
+
+/// Brings a copy that was made so up to date: its nodes stay, and become the mirror images of what their originals are by now. So do those
+/// outside of the branch that it follows. Looks and layers are the copy's own. False, with nothing changed, where one of both has nodes that
+/// the other hasn't. Undoable.
+bool MO_mirror_refresh(const MO_MirrorRequest& request);

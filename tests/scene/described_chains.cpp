@@ -13,6 +13,7 @@
 #include "scene.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/described/curve_pieces.h"
+#include "scene/described/cut_ends.h"
 #include "scene/described/described_curves.h"
 #include "scene/described/ellipse_edits.h"
 #include "scene/edits.h"
@@ -309,6 +310,26 @@ class RoundedCorner : public DescribedChains {
     LineAttributes *east = nullptr, *north = nullptr;
 };
 
+TEST_F(RoundedCorner, LosesBothEndsWithItsPivots) {
+    const std::string before = stateOf(node);
+    ASSERT_EQ(MO_get_world_rotate_pivot(node), Point(0, 0, 0)) << "where the line begins";
+    edit([&] {
+        EXPECT_TRUE(MO_cut_curve_end(node, 0.5, MO_PIECE_START));
+        EXPECT_TRUE(MO_cut_curve_end(node, 1 + M_PI / 4, MO_PIECE_END));  // in the middle of the arc
+    });
+    EXPECT_LT(distance(MO_get_world_rotate_pivot(node), Point(2, 0, 0)), 1e-9);
+    const Attributes* const list = MO_get_curve_attributes(node);
+    ASSERT_EQ(VO_ll_length(list), 2);
+    EXPECT_LT(distance(keyOf(*list, KEY_START), Point(2, 0, 0)), 1e-9);
+    const auto* const rounding = dynamic_cast<const ArcAttributes*>(list->next);
+    ASSERT_TRUE(rounding);
+    EXPECT_NEAR(rounding->radius, 1, 1e-9);
+    EXPECT_NEAR(rounding->sweep, 45, 1e-6);
+    undo();
+    EXPECT_EQ(stateOf(node), before);
+    EXPECT_EQ(MO_get_world_rotate_pivot(node), Point(0, 0, 0));
+}
+
 /// Nothing joins it: what was straight stays straight, and as simple as it was.
 TEST_F(DescribedChains, LoneCurvesFollowTheirEnds) {
     for (const int degree : {1, 3}) {
@@ -409,6 +430,44 @@ TEST_F(DescribedChains, AreCutAtTheirKeyPoints) {
         EXPECT_EQ(stateOf(node), before);
     }
     EXPECT_GT(cuts, 25) << "the others were ends and centres";
+}
+
+TEST_F(DescribedChains, LoseAnEndAndKeepTheRest) {
+    for (int round = 0; round < 100; ++round) {
+        SCOPED_TRACE(round);
+        Dag_node* node = chain(1 + below(5));
+        const std::vector<Joint> joints = jointsOf(node);
+        if (std::ranges::any_of(joints, [](const Joint& joint) { return joint.turn > 3; }))
+            continue;  // nobody draws back over a line
+        const zq_spline& curve = *DAG_get_zq_spline(node);
+        const MO_PieceEnd gone = below(2) ? MO_PIECE_END : MO_PIECE_START;
+        const double t = below(3) ? std::lerp(curve.start(), curve.end(), number(0.01, 0.99))
+                                  : curve.knots[curve.degree + below(curve.spans)];
+        const bool isInside = t > curve.start() && t < curve.end();
+        double left[2][3];
+        zq_eval_bs_0(gone == MO_PIECE_START ? t : curve.start(), &curve, left[0]);
+        zq_eval_bs_0(gone == MO_PIECE_END ? t : curve.end(), &curve, left[1]);
+        const double length = gone == MO_PIECE_START ? zq_len_seg_Rom(&curve, t, curve.end(), 1e-9)
+                                                     : zq_len_seg_Rom(&curve, curve.start(), t, 1e-9);
+        const std::string before = stateOf(node);
+        edit([&] { EXPECT_EQ(MO_cut_curve_end(node, t, gone), isInside); });
+        const std::string after = stateOf(node);
+        if (!isInside) {
+            EXPECT_EQ(after, before);
+            continue;
+        }
+        const Attributes* const list = MO_get_curve_attributes(node);
+        ASSERT_TRUE(list);
+        EXPECT_LT(distance(keyOf(*list, KEY_START), Point(left[0])), 1e-6);
+        EXPECT_LT(distance(keyOf(*VO_ll_last(list), KEY_END), Point(left[1])), 1e-6);
+        const ZqOwned<zq_spline> described(MO_spline_from_attributes(list));
+        EXPECT_NEAR(zq_len_bs(described.get(), 1e-9), length, 1e-5);
+        EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(node), 1e-9), length, 1e-5);
+        undo();
+        EXPECT_EQ(stateOf(node), before);
+        redo();
+        EXPECT_EQ(stateOf(node), after);
+    }
 }
 
 class Ellipses : public Scene {

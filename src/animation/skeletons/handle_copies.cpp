@@ -18,7 +18,7 @@ namespace {
 using Copies = std::unordered_map<const Dag_node*, Dag_node*>;
 
 /// Joints and curves of the copy that is being made, each behind its original.
-std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
+AN_Copied copied;
 
 void copyHandle(const IK_handle& from, const Copies& copies, const MO_DupOptions* options) {
     const auto copyOf = [&](const Dag_node* node) {
@@ -43,7 +43,12 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
 }
 
 void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions* options) {
-    const auto all = std::exchange(copied, {});
+    IK_copy_handles(std::exchange(copied, {}), options);
+}
+
+}  // namespace
+
+void IK_copy_handles(const AN_Copied& all, const MO_DupOptions* options) {
     std::vector<const IK_handle*> handles;
     for (const auto& [from, to] : all)
         std::ranges::copy(IK_handles_at(from, IK_HITEM_EE), std::back_inserter(handles));
@@ -51,8 +56,6 @@ void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions* options) {
     const Copies copies(all.begin(), all.end());
     for (const IK_handle* handle : handles) copyHandle(*handle, copies, options);
 }
-
-}  // namespace
 
 void IK_listen_for_copies() {
     DAG_signal_node_copied().connect(onNodeCopied);
