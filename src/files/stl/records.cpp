@@ -1,4 +1,4 @@
-#include "vorel/stlRecords.h"
+#include "files/stl/records.h"
 
 #include <algorithm>
 #include <bit>

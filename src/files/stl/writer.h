@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/linear/matrix.h"
-#include "vorel/stlRecords.h"
+#include "files/stl/records.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/fwd.h"
 #include "tessellation/params.h"

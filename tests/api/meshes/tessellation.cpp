@@ -18,7 +18,7 @@
 #include "base/progress.h"
 #include "bodies/subdiv.h"
 #include "files/stl/reader.h"
-#include "vorel/stlRecords.h"
+#include "files/stl/records.h"
 #include "files/stl/writer.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
