@@ -722,6 +722,12 @@ TEST_F(Flanges, WallsStandOnTheSideThatAPanelShows) {
             made->standsOnSurface = true, made->height.add(0, 10);
             const Draft& draft = install(std::move(made));
             EXPECT_NEAR(at(draft.walls[0], 1, 0.5)[2], isTurned ? -10 : 10, 1e-3) << isMirrored;
+            auto rolled = std::make_unique<TubeFlange>();
+            rolled->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+            rolled->isTurned = true;  // to the side of the normals
+            rolled->radius.add(0, 5), rolled->angle.add(0, 90), rolled->makesSheet = false;
+            const TubeFlange& roll = install(std::move(rolled));
+            EXPECT_NEAR(at(roll.roll, 1, 0.5)[2], isTurned ? -5 : 5, 1e-3) << isMirrored;
         }
 }
 

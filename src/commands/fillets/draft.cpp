@@ -97,10 +97,6 @@ int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     if (walls.empty()) {
         MO_run_as_outlines(curves);
-        // Who has turned a surface's normals round means the side that it shows now.
-        for (const MoContact& line : curves)
-            if (standsOnSurface && line.isOnSurface())
-                turnedGrounds.set(line.node(), line.instance().isFlipped() != line.instance().isMirrored());
         (standsOnSurface ? MO_stand_off_bodies : MO_lead_off_bodies)(curves, turnedGrounds);
     }
     std::optional<PickedSide> target;

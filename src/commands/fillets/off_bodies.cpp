@@ -78,5 +78,8 @@ void MO_lead_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& gr
 }
 
 void MO_stand_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& grounds) {
+    for (const MoContact& line : picked)
+        if (line.isOnSurface())
+            grounds.set(line.node(), line.instance().isFlipped() != line.instance().isMirrored());
     if (MO_surfaces_below(picked).size() > 1) MO_lead_off_bodies(picked, grounds);
 }

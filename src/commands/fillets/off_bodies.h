@@ -9,5 +9,6 @@
 /// However each wall was drawn, its normals count from now on as leading off the body. On a sheet lines run with the body to their left.
 /// For commands that have made nothing yet, behind `MO_run_as_outlines`.
 void MO_lead_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& grounds);
-/// The same for what stands on walls: along one alone it goes by that one's own normals.
+/// The same for what stands on walls: along one alone it goes by that one's own normals, and by the side that it shows where somebody has
+/// turned these round.
 void MO_stand_off_bodies(std::vector<Input<MoContact>>& picked, TurnedGrounds& grounds);
