@@ -55,10 +55,8 @@ Joint onSurface(const MoContact& contact, const std::function<double(double shar
     const auto wayAt = [=, &surface](double share, double* way) {
         const zq_spline& line = *contact.uvCurve();
         zq_eval_bs_1(MC_param_at_share(line, place(share)), &line, way, way + 2);
-        if (surface.u.form == ZQ_FORM_OPEN)
-            way[0] = std::clamp(way[0], surface.u.start(), surface.u.end());
-        if (surface.v.form == ZQ_FORM_OPEN)
-            way[1] = std::clamp(way[1], surface.v.start(), surface.v.end());
+        if (surface.u.form == ZQ_FORM_OPEN) way[0] = std::clamp(way[0], surface.u.start(), surface.u.end());
+        if (surface.v.form == ZQ_FORM_OPEN) way[1] = std::clamp(way[1], surface.v.start(), surface.v.end());
     };
     Joint joint = jointOn(surface, [=](double share, double* uv) {
         double way[5];

@@ -39,7 +39,8 @@ std::vector<std::string> exportedSymbols() {
 /// The outermost name in a symbol: the class of a member, of its table or of its type information. The interface's own namespaces don't
 /// count.
 std::string ownerOf(const std::string& symbol) {
-    static const std::regex kScope(R"(_Z(?:T[VTIS]|T[hvc][hvn0-9_]+_|GV)?Z?N?[rVKRO]*(?:8qxVantor|4qxGR|5qxSid)?(\d+))");
+    static const std::regex kScope(
+        R"(_Z(?:T[VTIS]|T[hvc][hvn0-9_]+_|GV)?Z?N?[rVKRO]*(?:8qxVantor|4qxGR|5qxSid)?(\d+))");
     static const std::regex kOperator("_Z[a-z][a-zA-Z].*");
     if (!symbol.starts_with("_Z")) return symbol;
     std::smatch match;

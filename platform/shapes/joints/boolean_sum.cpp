@@ -64,11 +64,11 @@ std::tuple<Surface, Surface, Surface> partsBetween(const SplineSet& edgesU, cons
     std::vector<std::vector<double>> rows;
     for (const auto& edge : edgesU) rows.push_back(row(edge.get()));
     const bool areAny = !edgesU.empty();
-    return {Surface(MS_surface_from_curves_and_basis(edgesU, basis, false, factorsU)),
-            Surface(MS_surface_from_curves_and_basis(edgesV, basis, true, factorsV)),
-            Surface(areAny ? MS_hermite_tensor_surface(rows, basis, basis, edgesU[0]->dim,
-                                                       edgesU[0]->rational)
-                           : nullptr)};
+    return {
+        Surface(MS_surface_from_curves_and_basis(edgesU, basis, false, factorsU)),
+        Surface(MS_surface_from_curves_and_basis(edgesV, basis, true, factorsV)),
+        Surface(areAny ? MS_hermite_tensor_surface(rows, basis, basis, edgesU[0]->dim, edgesU[0]->rational)
+                       : nullptr)};
 }
 
 zq_surface* booleanSum(const zq_surface* surface, bool quintic, const double* factors, const double* weights,

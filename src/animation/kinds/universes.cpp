@@ -25,6 +25,5 @@ constinit const AI_Kind AI_universes = {
         },
     .nodeOf = nullptr,
     .nameOf = [](const AI_Item& item) { return static_cast<const VO_Universe*>(item.record)->name; },
-    .shown =
-        [](const AI_Item&) { return AN_play_settings().globalAnimation ? AI_Shown::Yes : AI_Shown::No; },
+    .shown = [](const AI_Item&) { return AN_play_settings().globalAnimation ? AI_Shown::Yes : AI_Shown::No; },
 };

@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-
 using qxLinear::Vector;
 
 Joint MO_leaning_joint(Joint joint, std::function<std::optional<Vector>(double share)> along, GroundSide side,
