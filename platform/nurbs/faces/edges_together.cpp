@@ -427,8 +427,8 @@ class Search {
         const auto [low, high] = std::minmax(whole.joint.from[0], whole.joint.to[0]);
         const auto [itsLow, itsHigh] = std::minmax(whole.joint.from[1], whole.joint.to[1]);
         for (const Taken& its : gone[1]) {
-            const auto [from, to] = std::minmax(edges[0]->foot(edges[1]->at(its.from), low, high).t,
-                                                edges[0]->foot(edges[1]->at(its.to), low, high).t);
+            const auto [from, to] = std::minmax({edges[0]->foot(edges[1]->at(its.from), low, high).t,
+                                                 edges[0]->foot(edges[1]->at(its.to), low, high).t});
             gone[0].push_back({{from, to}, its.by});
         }
         std::ranges::sort(gone[0], {}, &Taken::from);

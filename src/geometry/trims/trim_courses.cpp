@@ -295,7 +295,7 @@ static bool isSamePlace(const TrimCourse& before, const TrimCourse& now, double 
 }
 
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge) {
-    if (edge.curve->surfaceNode != surface) return false;
+    if (!surface || edge.curve->surfaceNode != surface) return false;  // a curve that has gone lies on none
     const EndsOnSurface ground(*DAG_get_zq_surface(surface));
     return isSamePlace(inLengths(edge.course, ground), inLengths(MO_trim_course(*edge.curve), ground));
 }
