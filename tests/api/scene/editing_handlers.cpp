@@ -404,7 +404,7 @@ TEST_F(EditingHandlers, RetrieveASceneWhileAllOfOneGoes) {
 
 /// Surfaces and pieces alike, with the first message. The sanitizers see whether anybody goes on with their records.
 TEST_F(EditingHandlers, DeleteWhatIsTrimmed) {
-    const double knots[] = {0, 4}, others[] = {0, 1}, places[] = {0, 1, 2, 3, 4}, middle = 2;
+    const double knots[] = {0, 4}, others[] = {0, 0, 1, 1}, places[] = {0, 1, 2, 3, 4}, middle = 2;
     double corners[][4] = {{0, 0, 0, 1}, {0, 4, 0, 1}, {4, 0, 0, 1}, {4, 4, 0, 1}};
     const double outline[][4] = {{1, 1, 0, 1}, {3, 1, 0, 1}, {3, 3, 0, 1}, {1, 3, 0, 1}, {1, 1, 0, 1}};
     const double across[][4] = {{2.5, 0, 0, 1}, {2.5, 4, 0, 1}};
