@@ -7,7 +7,7 @@ namespace qxGR {
 /// Rows begin at addresses that the alignment divides, so a row of the buffer may be longer than its data.
 class VOREL_API Bitmap {
  public:
-    /// Whether the buffer is as large as these pixels need, or may have more room.
+    /// Whether the buffer is as large as these pixels need, or may have more room. Only kept: the measures are the same.
     enum CapacityMode : int { kExactCapacity = 0, kSpareCapacity = 1 };
 
     /// Numbers below 1 count as 1.

@@ -52,6 +52,8 @@ class VOREL_API Canvas {
     /// perpendicular.
     bool SetLayerStackToWorld(const double matrix[4][4]);
 
+    // An undo doesn't bring back what these four set.
+
     /// Overlays belong to one view, and are painted on from its view point alone.
     bool Overlay() const;
     void Overlay(bool on);

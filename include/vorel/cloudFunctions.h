@@ -1,6 +1,6 @@
 // Point clouds by plain functions: what VoCloud does for one cloud, and what concerns all of them. Wrappers that are answered are new ones,
 // for the caller to delete; null stands for no cloud, and for a scene without any. Wrappers of clouds that are gone count as null, which
-// every function takes.
+// every function takes. Nothing here can be undone.
 #pragma once
 #include <vector>
 

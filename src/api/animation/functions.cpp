@@ -42,12 +42,8 @@ VoMotionAction* AI_get_motion_path_action(const VoChannel* channel) {
     return wrapperOf<VoMotionAction>(record ? Aa_motion_path(Aa_channel_first_action(record)) : nullptr);
 }
 VoParamAction* Ae_get_channel_editable_action(const VoChannel* channel, bool allowMotionPath) {
-    const auto* const record = recordOf<Aa_Channel>(channel);
-    if (!record || record->applied.empty()) return nullptr;
-    const bool isOnPath =
-        allowMotionPath && record->applied.size() == 2 && Aa_motion_path(record->applied[0].action);
-    if (record->applied.size() > 1 && !isOnPath) return nullptr;
-    return wrapperOf<VoParamAction>(Aa_param_curve(record->applied[record->applied.size() - 1].action));
+    return wrapperOf<VoParamAction>(
+        Ae_get_channel_editable_action(recordOf<Aa_Channel>(channel), allowMotionPath));
 }
 int AI_anim_node_get_channels(const VoAnimatable* object, std::vector<VoChannel*>& channels) {
     const AI_AnimNode* const node = AI_anim_node(api::itemOf(object));
@@ -62,9 +58,7 @@ int AI_anim_node_get_channels(const VoAnimatable* object, std::vector<VoChannel*
 // ---- Frames
 
 AN_Anim_UIdata AN_get_anim_ui_data() {
-    const AN_PlaySettings& settings = AN_play_settings();
-    return {settings.startFrame, settings.endFrame, settings.byFrame, settings.rangeEnabled,
-            settings.globalAnimation};
+    return AN_play_settings();
 }
 void AN_get_frame_range(float& start, float& end, float& step) {
     const AN_FrameRange range = AN_get_frame_range();

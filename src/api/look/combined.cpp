@@ -3,6 +3,7 @@
 
 #include "api/look/entries.h"
 #include "shading/usage.h"
+#include "vorel/shaderFunctions.h"
 
 namespace {
 
@@ -30,10 +31,7 @@ VoStatusCode VoLayeredShader::create() {
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoLayeredShader* VoLayeredShader::copyObject() const {
-    const nesting::Postponed messages;
-    const AR_LayeredShaderInfo* info = api::infoOf(this);
-    if (!info) return nullptr;
-    return VoFriend::constructLayeredShader(api::file(Ir_new_layeredshader(info, true)));
+    return Ir_new_layeredshader(this, true);
 }
 VoObjectType VoLayeredShader::type() const {
     return kLayeredShaderType;
@@ -75,10 +73,7 @@ VoStatusCode VoSwitchShader::create() {
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoSwitchShader* VoSwitchShader::copyObject() const {
-    const nesting::Postponed messages;
-    const AR_SwitchShaderInfo* info = api::infoOf(this);
-    if (!info) return nullptr;
-    return VoFriend::constructSwitchShader(api::file(Ir_new_switchshader(info, true)));
+    return Ir_new_switchshader(this, true);
 }
 VoObjectType VoSwitchShader::type() const {
     return kSwitchShaderType;

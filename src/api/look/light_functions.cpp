@@ -6,22 +6,9 @@
 #include "vorel/VoLight.h"
 
 static AR_LightType typeOf(int kind) {
-    switch (kind) {
-        case 3:
-            return AR_LightType::Volume;
-        case 4:
-            return AR_LightType::Area;
-        case 5:
-            return AR_LightType::Linear;
-        case 6:
-            return AR_LightType::Ambient;
-        case 7:
-            return AR_LightType::Directional;
-        case 8:
-            return AR_LightType::Spot;
-        default:
-            return AR_LightType::Point;
-    }
+    using enum AR_LightType;
+    constexpr AR_LightType kTypes[] = {Volume, Area, Linear, Ambient, Directional, Spot};
+    return kind >= 3 && kind <= 8 ? kTypes[kind - 3] : Point;
 }
 
 VoLight* make_light(int kind, double x, double y, double z) {

@@ -136,7 +136,8 @@ bool CD_cloud_get_user_mark(const VoCloud* cloud) {
 void CD_cloud_copy_flags(const VoCloud* from, VoCloud* to) {
     const CD_Cloud* const first = of(from);
     CD_Cloud* const second = of(to);
-    if (first && second) second->flags = first->flags;
+    constexpr uint32_t kOwn = CD_Cloud::HistoryInput;  // says what is made from each
+    if (first && second) second->flags = (first->flags & ~kOwn) | (second->flags & kOwn);
 }
 
 // ---- The list
