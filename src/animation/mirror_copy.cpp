@@ -342,8 +342,10 @@ class MirrorCopy {
         if (!original) return;
         if (!m_copyOf.contains(original)) {
             const auto former = m_formerImages.find(original);
-            const bool isThere = former != m_formerImages.end() && former->second &&
-                                 former->second != original && refreshBranch(original, former->second);
+            const bool isFree =  // else it is another one's image by now
+                former != m_formerImages.end() && former->second && former->second != original &&
+                std::ranges::find(m_copied, former->second, &AN_Copied::value_type::second) == m_copied.end();
+            const bool isThere = isFree && refreshBranch(original, former->second);
             if (!isThere) copyBranch(original);
         }
         const auto image = m_copyOf.find(original);

@@ -1,10 +1,17 @@
 // What is played, and how: the user's settings, one record for all scenes.
 #pragma once
 #include "base/fields.h"
-#include "vorel/animationFunctions.h"
+
+struct AN_PlaySettings {
+    float startFrame = 1;
+    float endFrame = 30;
+    float byFrame = 1;             ///< from one frame to the next; below 0: backwards
+    bool rangeEnabled = false;     ///< plays from start to end. Else whatever is animated is played.
+    bool globalAnimation = false;  ///< the scene's own frame follows its channel
+};
 
 template <class Io>
-void fields(Io& io, AN_Anim_UIdata& settings) {
+void fields(Io& io, AN_PlaySettings& settings) {
     io("startFrame", settings.startFrame);
     io("endFrame", settings.endFrame);
     io("byFrame", settings.byFrame);
@@ -12,7 +19,7 @@ void fields(Io& io, AN_Anim_UIdata& settings) {
     io("globalAnimation", settings.globalAnimation);
 }
 
-AN_Anim_UIdata& AN_play_settings();
+AN_PlaySettings& AN_play_settings();
 
 /// Puts the settings back when it ends.
 class AN_SettingsKeeper {
@@ -23,7 +30,7 @@ class AN_SettingsKeeper {
     AN_SettingsKeeper& operator=(const AN_SettingsKeeper&) = delete;
 
  private:
-    const AN_Anim_UIdata m_settings;
+    const AN_PlaySettings m_settings;
 };
 
 struct AN_FrameRange {

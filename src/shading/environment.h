@@ -5,7 +5,6 @@
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
 #include "shading/textures/maps.h"
-#include "vorel/lightFunctions.h"
 
 /// An image that lights the scene.
 struct AR_ImageLighting {
@@ -142,8 +141,18 @@ void fields(Io& io, AR_ShaderGlow& g) {
     io("star_points", g.starPoints, Code(489), Label("Star Points"), Slider(0, 10));
 }
 
+/// Bands of light along the scene, to judge surfaces by their reflections.
+struct AR_LightTunnelInfo {
+    bool isShown = false;
+    AR_Color color{255, 255, 255};
+    float intensity = 1;
+    int32_t bands = 10;
+    float bandWidth = 0.2F;
+    float bandFringe = 0;
+    double measures[8] = {1000, 100};
+};
 template <class Io>
-void fields(Io& io, DiagnosticLightTunnel& t) {
+void fields(Io& io, AR_LightTunnelInfo& t) {
     io("Show Tunnel", t.isShown, Code(612), Label("Show Tunnel"), Section("Linear Reflection Controls"));
     io("Color", t.color, Label("Color"));  // by its keyword alone: the codes are taken
     io("Intensity", t.intensity, Code(608), Label("Intensity"), Slider(0, 10));
@@ -222,7 +231,7 @@ struct AR_EnvironmentInfo {
     AR_ShaderGlow shaderGlow;
     float filmGrain = 0;
     AR_ColorMap filter{255, 255, 255, 1};
-    DiagnosticLightTunnel lightTunnel;
+    AR_LightTunnelInfo lightTunnel;
 
     float intensity = 1;
     AR_Color lightColor{255, 255, 255};

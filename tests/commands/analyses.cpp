@@ -4,6 +4,7 @@
 #include "application/change.h"
 #include "application/undo.h"
 #include "base/progress.h"
+#include "commands/progress.h"
 #include "geometry/meshes/shown.h"
 #include "meshes/compact_mesh.h"
 #include "scene/look/render_info.h"
@@ -56,10 +57,10 @@ TEST_F(Analyses, BallsDeviateByTheirRadii) {
     MSG_send_update();
     expectAll(outer, 15);
 
-    qxUtil::Progress progress;
-    progress.cancel();
-    map.progress = &progress;
-    EXPECT_NE(MO_cmd_execute(map.command()), 0);
+    qxRTB::SignalClient user;
+    MO_signal_cmd_progress().connect(&user, [](qxUtil::Progress* progress) { progress->cancel(); });
+    EXPECT_EQ(MO_cmd_execute(map.command()), kStopped);
+    user.disconnectAll();
     expectAll(outer, 15);  // those from before
 }
 

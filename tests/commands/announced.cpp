@@ -122,7 +122,7 @@ TEST_F(Announced, CurvesOnMeshes) {
     EXPECT_EQ(heard(), "~" + first + " ~" + second + " ");
     lift(b, 100);
     EXPECT_EQ(heard(), "~" + first + " ~" + second + " ") << "none are left";
-    DAG_delete_node(groups[1]);
+    edit([&] { DAG_delete_node(groups[1]); });
     EXPECT_EQ(heard(), "-" + second + " -" + first + " ") << "and with it the command, which kept the other";
 }
 

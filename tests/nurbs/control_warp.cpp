@@ -67,6 +67,23 @@ TEST(ControlWarp, FollowsWithinTheTolerance) {
     EXPECT_FALSE(nurbs::warpControls(*flat, [](std::span<Point>) { return false; }));
 }
 
+TEST(ControlWarp, MovesRoundShapesAsTheyAre) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 20};
+    const ZqOwned<zq_surface> tube(zq_srf_cyl(from, to, 5));
+    const ZqOwned<zq_surface> made = nurbs::warpControls(*tube, [](std::span<Point> points) {
+        for (Point& p : points) p += Vector(10, 0, 0);
+        return true;
+    });
+    ASSERT_TRUE(made);
+    for (int i = 0; i <= 8; ++i) {
+        const double u = std::lerp(made->u.start(), made->u.end(), i / 8.),
+                     v = std::lerp(made->v.start(), made->v.end(), i / 8.);
+        double P[4];
+        zq_eval_srf_0(u, v, made.get(), P);
+        EXPECT_NEAR(std::hypot(P[0] - 10, P[1]), 5, 1e-9);
+    }
+}
+
 TEST(ControlWarp, FitsPlacesAndNormals) {
     const ZqOwned<zq_surface> flat = sheet();
     const nurbs::Warp warp = hill(10, 40);

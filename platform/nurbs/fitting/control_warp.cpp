@@ -96,9 +96,17 @@ void divideUpTo(typename Shape::Object& object, int leastSpans) {
 template <class Shape>
 bool moveControls(typename Shape::Object& object, const Warp& warp) {
     std::vector<Point> points;
-    for (size_t i = 0; i < Shape::controls(object); ++i) points.emplace_back(Shape::control(object, i));
+    for (size_t i = 0; i < Shape::controls(object); ++i) {
+        const double* const its = Shape::control(object, i);
+        const double weight = object.weightOf(its);
+        points.emplace_back(its[0] / weight, its[1] / weight, its[2] / weight);
+    }
     if (!warp(points)) return false;
-    for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, Shape::control(object, i));
+    for (size_t i = 0; i < points.size(); ++i) {
+        double* const its = Shape::control(object, i);
+        const double weight = object.weightOf(its);
+        for (int c = 0; c < 3; ++c) its[c] = weight * points[i][c];
+    }
     return true;
 }
 

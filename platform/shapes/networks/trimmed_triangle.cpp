@@ -103,8 +103,9 @@ class TrimmedTriangle {
         const Point toU = m_origin + m_size * m_x, toV = m_origin + m_size * m_y, far = toU + m_size * m_y;
         ZqOwned<zq_surface> flat(zq_srf_bilin(m_origin.data(), toV.data(), toU.data(), far.data()));
         zq_srf_up_mu_mv(flat.get(), kDegree, kDegree);
-        for (int k = 1; k < std::min(kSpans, m_options.mostSpans); ++k)
-            for (const bool v : {false, true}) addKnot(*flat, v, double(k) / kSpans);
+        const int spans = std::min(kSpans, m_options.mostSpans);
+        for (int k = 1; k < spans; ++k)
+            for (const bool v : {false, true}) addKnot(*flat, v, double(k) / spans);
         return flat;
     }
     static void addKnot(zq_surface& surface, bool v, double t) { zq_srf_add_kn(t, 1, v, &surface, 1e-9); }

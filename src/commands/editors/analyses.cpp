@@ -106,7 +106,7 @@ int DeviationMap::run() {
         if (!add(reference)) return 1;
     for (const qxDMD::RefObject* object : objects)
         if (!add(*object)) return 1;
-    std::vector<float> values = meshDeviation(*mesh, others, progress ? progress : MO_cmd_progress());
+    std::vector<float> values = meshDeviation(*mesh, others, MO_cmd_progress());
     if (values.empty()) return MO_cmd_is_stopped() ? kStopped : 1;
     if (isTurnedRound(tested))
         for (float& value : values) value = -value;
@@ -137,12 +137,13 @@ int ContactAnalysis::run() {
     qxGeom::ContactLimits limits;
     limits.ballRadius = ballRadius, limits.edgeRadius = edgeRadius, limits.gapAngle = gapAngle;
     limits.gap = tolerances.apart;
-    const std::vector<float> values = meshContact(all, limits, progress ? progress : MO_cmd_progress());
+    const std::vector<float> values = meshContact(all, limits, MO_cmd_progress());
     if (values.empty()) return MO_cmd_is_stopped() ? kStopped : 1;
     auto from = values.begin();
     for (size_t i = 0; i < nodes.size(); ++i) {
         const auto to = from + static_cast<std::ptrdiff_t>(counts[i]);
         if (!MO_set_mesh_values(nodes[i]->node(), {from, to})) return 1;
+        MSG_send_dag_modified_shading(nodes[i]->node());
         from = to;
     }
     return 0;

@@ -8,15 +8,9 @@
 #include "commands/tolerances.h"
 #include "meshes/contact.h"
 
-namespace qxUtil {
-class Progress;
-}
-
 /// An analysis of surfaces, shells and meshes. It reads their triangles, and makes no things of its own.
 template <class Kind>
 struct AnalysisOf : CommandOf<Kind> {
-    qxUtil::Progress* progress = nullptr;  ///< else the run's own; a stop leaves the numbers as they were
-
     void declare() override;
 };
 
@@ -32,7 +26,6 @@ struct DeviationMap final : AnalysisOf<DeviationMap> {
     void fields(Io& io) {
         io("tested", tested);
         io("references", references);
-        io("progress", progress, ByHand);
         io("objects", objects, MayGo, Since(2));
     }
     int validate() const override {
@@ -61,7 +54,6 @@ struct ContactAnalysis final : AnalysisOf<ContactAnalysis> {
         io("ballRadius", ballRadius, AtLeast(1e-3));
         io("edgeRadius", edgeRadius, AtLeast(1e-3));
         io("gapAngle", gapAngle, Range(0., 3.2));
-        io("progress", progress, ByHand);
         io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return nodes.empty() ? -1 : CommandOf::validate(); }

@@ -38,8 +38,9 @@ void MO_mesh_curves_listen() {
         for (const MO_Command* maker : MO_cmd_users(node, NodeUse::Made))
             if (std::ranges::count(groupsOf(*maker), node)) return tellOfEnd(node);
     });
-    MSG_connect_cmd_destroy([](int, MO_Command* command) {
+    MSG_connect_cmd_deleted([](int, MO_Command* command) {
+        if (VO_undo_is_active()) return;
         for (Dag_node* group : groupsOf(*command))
-            if (group && !DAG_is_deleted(group)) tellOfEnd(group);
+            if (group && !DAG_test_state(group, DAG_STATE_DOOMED | DAG_STATE_DELETED)) tellOfEnd(group);
     });
 }

@@ -27,7 +27,7 @@ struct Options {
     int cubicTrims = 0;          ///< quadratic ones are raised
     int linesAsSplines = 0;      ///< straight trims are no lines
     int trimPreference = 0;      ///< which space readers are told to trust
-    int edges = 0;               ///< of EdgeFlags
+    int edges = 0;               ///< odd: those that are one point in space have curves, too
     int analytics = 0;           ///< curves that know what they are become lines, arcs and conics
     int surfacesAsTrimmed = 0;
     int copiousTrims = 0;       ///< trims that are polylines become 106, and not 126 ...

@@ -103,7 +103,7 @@ class EdgeWriter {
     Ref addBoundary(const zq_boundary& loop) {
         std::vector<BoundaryEdge> edges;
         zq_for_ring(loop.first, [&](const zq_tedge* edge) {
-            const DT_EdgeCurve inSpace = DT_edgeModelCurve(edge, m_edges);
+            const DT_EdgeCurve inSpace = DT_edgeModelCurve(edge, m_withPoles);
             const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(inSpace.curve));
             if (!whole) return;
             BoundaryEdge& added = edges.emplace_back();
@@ -126,7 +126,7 @@ class EdgeWriter {
     }
 
     void addInSpace(const zq_tedge& edge, std::vector<Ref>& pieces) {
-        const DT_EdgeCurve found = DT_edgeModelCurve(&edge, m_edges);
+        const DT_EdgeCurve found = DT_edgeModelCurve(&edge, m_withPoles);
         const ZqOwned<zq_curve> curve(zq_crv_copy(found.curve));
         if (!curve) return;
         if (found.reversed) zq_crv_dir_rev(curve.get());
@@ -155,8 +155,7 @@ class EdgeWriter {
     EntityList& m_list;
     const Ref m_surface;
     const Options& m_options;
-    /// Without seams nobody could tell what an outline encloses, whatever the switches say.
-    const int m_edges = m_options.edges | DT_SEAM_EDGES;
+    const bool m_withPoles = (m_options.edges & 1) != 0;
 };
 
 }  // namespace

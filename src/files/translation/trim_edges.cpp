@@ -26,19 +26,10 @@ zq_curve* sideOf(const zq_surface* surface, int side) {
 
 }  // namespace
 
-bool DT_isSeamEdge(const zq_tedge* edge) {
-    const zq_surface* surface = edge ? surfaceOf(edge) : nullptr;
-    const int side = surface ? zq_te_on_srf_e(edge) : -1;
-    return side >= 0 && (side % 2 ? surface->u.form : surface->v.form) > ZQ_FORM_OPEN;
-}
-
-DT_EdgeCurve DT_edgeModelCurve(const zq_tedge* edge, int flags) {
+DT_EdgeCurve DT_edgeModelCurve(const zq_tedge* edge, bool withPoles) {
     if (!edge) return {};
-    if (const zq_curve* curve = zq_edge_of_te(edge)) {
-        if (!(flags & DT_SEAM_EDGES) && DT_isSeamEdge(edge)) return {};
-        return {curve, zq_te_runs_back(edge), nullptr};
-    }
-    if (!(flags & DT_POLE_EDGES) || !zq_q_te_sing(edge)) return {};
+    if (const zq_curve* curve = zq_edge_of_te(edge)) return {curve, zq_te_runs_back(edge), nullptr};
+    if (!withPoles || !zq_q_te_sing(edge)) return {};
     ZqOwned<zq_curve> made(sideOf(surfaceOf(edge), zq_te_on_srf_e(edge)));
     return {made.get(), false, std::move(made)};
 }
