@@ -379,6 +379,23 @@ TEST_F(MirrorCopies, WithClustersKeepUp) {
     EXPECT_EQ(dumpScene(), before);
 }
 
+TEST_F(MirrorCopies, FollowWhatIsLedElsewhere) {
+    Dag_node *const first = place(make("first"), nullptr), *const second = place(make("second"), nullptr);
+    Dag_node *const door = place(make("door"), nullptr), *const handle = make("handle", door),
+                    *const lock = make("lock", door);
+    MO_constraint_s* const led = CN_make_constraint(CN_Kind::Point, handle, first);
+    CN_make_constraint(CN_Kind::Point, lock, first);
+    MSG_send_update();
+    MO_MirrorRequest request{MO_MirrorPlane::YZ, {}, door, nullptr};
+    ASSERT_TRUE(MO_mirror_copy(request));
+    CN_constraint_delete(led);
+    CN_make_constraint(CN_Kind::Point, handle, second);
+    MSG_send_update();
+    ASSERT_TRUE(MO_mirror_refresh(request));
+    MSG_send_update();
+    expectMirrored(door, request.copy, 0);
+}
+
 TEST_F(MirrorCopies, WithHandlesKeepUp) {
     Dag_node* shoulder = make("shoulder");
     Dag_node* elbow = make("elbow", shoulder);

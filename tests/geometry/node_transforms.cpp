@@ -16,6 +16,7 @@
 #include "scene/places/placement.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/evaluated_polygons.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/viewing/cameras.h"
@@ -114,7 +115,9 @@ TEST_F(NodeTransforms, PlacesWithoutClustersFollow) {
     const auto before = unmoved;
     AffineMatrix turn;
     turn.set(0, 2, 0, -2, 0, 0, 0, 0, 2, 5, 6, 7);
+    ASSERT_TRUE(MO_keep_evaluated_polygons(DAG_get_polyset(polyset), {}));
     for (Dag_node* node : {curve, surface, polyset}) edit([&] { MO_transform_dag_geometry(turn, node); });
+    EXPECT_FALSE(MO_evaluated_polygons(DAG_get_polyset(polyset))) << "they are where it was";
     for (int i = 0; i < 2; ++i) {
         for (const auto& [vertex, place] : unmoved)
             EXPECT_LT((Point(place.data()) - Point(4.8, 8, 7)).length(), 1e-12);

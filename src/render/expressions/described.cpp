@@ -206,7 +206,7 @@ bool AR_describe(AR_Shading& shading, std::span<const AR_Described> values) {
         case AR_ShadingModel::Blinn:
             break;
         case AR_ShadingModel::Lightsource:
-            return values.empty();
+            return values.empty() || fail("lightsource shader", values[0].name);
     }
     const bool isPhong = shading.model == AR_ShadingModel::Phong;
     if (isPhong ? !takeKnown("phong shader", kPhong, values, put)

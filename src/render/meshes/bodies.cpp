@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "geometry/meshes/branch_polygons.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polygon.h"
@@ -80,10 +81,9 @@ std::vector<Part> partsOf(CompactMesh whole, const std::vector<int>& looks) {
 std::vector<Part> partsOf(const DagNodeInstance& polygons, AR_SharedMaps& maps) {
     Dag_node* const node = polygons.node();
     const PS_Polyset* polyset = DAG_get_polyset(node);
-    CompactMesh mesh = polyset ? polyset->toMesh() : DAG_get_mesh(node)->mesh;
+    CompactMesh mesh = qxDMA::trianglesSeen(node);
     const std::vector<int> looks = polyset ? looksOf(*polyset) : std::vector<int>();
     if (mesh.normals.empty()) meshComputeNormals(mesh);
-    if (DAG_get_surface_orientation(node)) meshReverse(mesh);
     if (Render_opt.textures)
         if (const AR_Relief relief(node, polygons.worldMatrix(), maps); relief && !relief.shape(mesh, looks))
             return {};

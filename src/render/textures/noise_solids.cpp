@@ -49,24 +49,21 @@ class Fractal final : public AR_SolidPattern {
     AR_Blur m_blur;
 };
 
-class Marble final : public AR_SolidPattern {
+/// One lies at each whole number, and its colour fades to both sides.
+class Veins {
  public:
-    explicit Marble(const AR_MarbleTexture& t) : m_t(t), m_noise(t.noise) {}
+    explicit Veins(const AR_VeinTexture& t) : m_t(t) {}
 
-    AR_Rgba at(float, float, float, const AR_Spot& spot, AR_Rgba) const override {
-        const double levels = m_noise.levels(spot.size * m_noise.finest());
-        const float shift = m_noise.moved(spot.point, levels, 0.5) * m_noise.damping() * m_t.amplitude;
-        const double place = shift + spot.point.y() * m_t.scale[1] + m_t.offset[1];
-        // The noise makes the way through the veins longer than the sample is.
-        const double half = std::max(spot.size * (std::abs(m_t.scale[1]) + m_t.amplitude), 1e-7) / 2;
-        const double vein = (veinsUpTo(place + half) - veinsUpTo(place - half)) / (2 * half);
+    /// The mean of a sample that wide.
+    AR_Rgba at(double place, double width) const {
+        const double vein = (upTo(place + width / 2) - upTo(place - width / 2)) / width;
         return AR_withBrightness(
             AR_mix(AR_plain(m_t.fillerColor), AR_plain(m_t.veinColor), static_cast<float>(vein)));
     }
 
  private:
-    /// How much vein there is from 0 to a place. One lies at each whole number, and its colour fades to both sides.
-    double veinsUpTo(double place) const {
+    /// How much vein there is from 0 to a place.
+    double upTo(double place) const {
         const double nearest = std::round(place);
         return 2 * nearest * halfVein(1) +
                std::copysign(halfVein(2 * std::abs(place - nearest)), place - nearest);
@@ -78,8 +75,40 @@ class Marble final : public AR_SolidPattern {
         return (m_t.veinWidth + (1 - m_t.contrast) * fade * (1 - std::exp(-beyond / fade))) / 2;
     }
 
+    AR_VeinTexture m_t;
+};
+
+class Marble final : public AR_SolidPattern {
+ public:
+    explicit Marble(const AR_MarbleTexture& t) : m_t(t), m_veins(t), m_noise(t.noise) {}
+
+    AR_Rgba at(float, float, float, const AR_Spot& spot, AR_Rgba) const override {
+        const double levels = m_noise.levels(spot.size * m_noise.finest());
+        const float shift = m_noise.moved(spot.point, levels, 0.5) * m_noise.damping() * m_t.amplitude;
+        // The noise makes the way through the veins longer than the sample is.
+        return m_veins.at(shift + spot.point.y() * m_t.scale[1] + m_t.offset[1],
+                          std::max(spot.size * (std::abs(m_t.scale[1]) + m_t.amplitude), 1e-7));
+    }
+
+ private:
     AR_MarbleTexture m_t;
+    Veins m_veins;
     AR_NoiseSum m_noise;
+};
+
+class FlatMarble final : public AR_Pattern {
+ public:
+    FlatMarble(const AR_VeinTexture& t, AR_Blur blur) : m_veins(t), m_blur(blur) {}
+
+    AR_Rgba at(float, float v, float width, const AR_Spot&, AR_Rgba) const override {
+        // Narrower, sums have no digits left for the difference; wider, it is the mean of all.
+        constexpr double kSharp = 1e-5, kWhole = 1e6;
+        return m_veins.at(double{v}, std::max(std::min(kWhole, double{m_blur(width)}), kSharp));
+    }
+
+ private:
+    Veins m_veins;
+    AR_Blur m_blur;
 };
 
 }  // namespace
@@ -92,4 +121,7 @@ AR_PatternOwner AR_pattern(const AR_SolidFractalTexture& record, const AR_Prepar
 }
 AR_PatternOwner AR_pattern(const AR_MarbleTexture& record, const AR_Preparation&) {
     return std::make_unique<Marble>(record);
+}
+AR_PatternOwner AR_pattern(const AR_VeinTexture& record, const AR_Preparation& with) {
+    return std::make_unique<FlatMarble>(record, with.blur());
 }

@@ -1,6 +1,6 @@
 // Textures that fill space, so that a surface cuts through them: see texture_kinds.h.
 #pragma once
-#include "shading/textures/texture_kinds.h"
+#include "shading/textures/surface_textures.h"
 
 /// Rows of the waves of noise that most solid textures begin with. Their codes follow one another in each kind: the ratio, the
 /// two levels, then the three ripples.
@@ -125,13 +125,8 @@ void fields(Io& io, AR_SolidFractalTexture& t) {
     io("origin", t.origin);
 }
 
-struct AR_MarbleTexture {
+struct AR_MarbleTexture : AR_VeinTexture {
     static constexpr AR_TextureKind kind{.name = "sMarble", .form = AR_TextureForm::Solid};
-    AR_Color fillerColor{255, 255, 255};
-    AR_Color veinColor{76, 0, 0};
-    float veinWidth = 0.1F;
-    float diffusion = 0.5F;
-    float contrast = 0.5F;
     float xAmplitude = 1.5F;
     float amplitude = 1.5F;
     AR_SolidNoise noise{.levelMax = 20};
@@ -141,11 +136,7 @@ struct AR_MarbleTexture {
 };
 template <class Io>
 void fields(Io& io, AR_MarbleTexture& t) {
-    io("filler_color", t.fillerColor, Code(310), Label("Filler Color"));
-    io("vein_color", t.veinColor, Code(313), Label("Vein Color"));
-    io("vein_width", t.veinWidth, Code(316), Label("Vein Width"), Slider(0, 1));
-    io("diffusion", t.diffusion, Code(317), Label("Diffusion"), Slider(0, 1));
-    io("contrast", t.contrast, Code(318), Label("Contrast"), Slider(0, 1));
+    fields(io, static_cast<AR_VeinTexture&>(t));
     io("xamplitude", t.xAmplitude);
     io("amplitude", t.amplitude, Code(319), Label("Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 320);
