@@ -167,8 +167,8 @@ RefFile::~RefFile() {
     if (m_parts) {
         for (RefLayer& each : m_parts->layers) api_notify_reference_deleted(&each);
         for (RefObject& each : m_parts->objects) api_notify_reference_deleted(&each);
-        DISP_reference_freed(this);
     }
+    DISP_reference_freed(this);
     qxHearthBase::undoForget(this);
 }
 
