@@ -57,10 +57,8 @@ int AI_anim_node_get_channels(const VoAnimatable* object, std::vector<VoChannel*
 
 // ---- Frames
 
-AN_Anim_UIdata AN_get_anim_ui_data() {
-    const AN_PlaySettings& settings = AN_play_settings();
-    return {settings.startFrame, settings.endFrame, settings.byFrame, settings.rangeEnabled,
-            settings.globalAnimation};
+AN_Anim_UIdata& AN_get_anim_ui_data() {
+    return AN_play_settings();
 }
 void AN_get_frame_range(float& start, float& end, float& step) {
     const AN_FrameRange range = AN_get_frame_range();

@@ -23,7 +23,7 @@ namespace {
 
 struct Playback {
     float frame = 0;
-    AN_PlaySettings settings;
+    AN_Anim_UIdata settings;
     int32_t evaluationsPerUpdate = 1;
 
     /// Without names, which would repair what is no number: such a frame isn't taken.
@@ -82,7 +82,7 @@ bool SR_takeFrameRead(SR_WireFileAttributes& file) {
 bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     std::optional<Playback> stored = std::exchange(playbackRead, std::nullopt);
     if (!file.succeeded || !stored || !wasEmpty) return true;
-    AN_PlaySettings& settings = stored->settings;
+    AN_Anim_UIdata& settings = stored->settings;
     if (settings.startFrame > settings.endFrame) std::swap(settings.startFrame, settings.endFrame);
     settings.byFrame = std::abs(settings.byFrame);
     AN_play_settings() = settings;
