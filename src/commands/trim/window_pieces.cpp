@@ -239,8 +239,8 @@ bool isCutAlongPieces(const MO_Command& drawer) {
     for (const MO_CmdReference* made = drawer.targets; made; made = made->next) {
         const MO_Curve_on_Surface* const curve = made->curve;
         if (!curve || !curve->spline || !curve->surfaceNode || !MO_cos_is_trim_boundary(curve)) continue;
-        if (!EndsOnSurface(*DAG_get_zq_surface(curve->surfaceNode)).isRing(MO_uv_ends_of(*curve->spline)))
-            return true;
+        const zq_surface* const ground = DAG_get_zq_surface(curve->surfaceNode);  // none while it waits
+        if (!ground || !EndsOnSurface(*ground).isRing(MO_uv_ends_of(*curve->spline))) return true;
     }
     return false;
 }
