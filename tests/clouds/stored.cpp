@@ -4,7 +4,6 @@
 #include "../native/fixture.h"
 #include "clouds/meshes.h"
 #include "display/views/print_previews.h"
-#include "files/scenes/merge.h"
 #include "meshes/polyset.h"
 #include "scene/shapes/polysets.h"
 
@@ -29,10 +28,7 @@ TEST_F(CloudsInFiles, ComeBackAsTheyWere) {
     VO_Universe* picked = storePickedAndRead();
     ASSERT_TRUE(read && picked);
     const std::string name = first.name;
-    for (VO_Universe* each : {read, picked}) {
-        ASSERT_TRUE(mergeUniverseInto(each, scene));
-        VO_freeUniverse(&each, false);
-    }
+    takeIn(read), takeIn(picked);
     ASSERT_EQ(CD_count_clouds(), 5u);
     CD_Cloud* const same = CD_next_cloud(&second);
     EXPECT_NE(same->name, name);
@@ -55,8 +51,7 @@ TEST_F(CloudsInFiles, GridsMayHaveFewPoints) {
     cloud.numbers = {7, 8, 40'008};
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
-    VO_freeUniverse(&read, false);
+    takeIn(read);
     const Dag_node* const node = CD_grid_node(*CD_next_cloud(&cloud), 1, 1);
     ASSERT_TRUE(node);
     EXPECT_EQ(DAG_get_polyset(node)->numPolygons(), 1);
@@ -73,8 +68,7 @@ TEST_F(CloudsInFiles, PagesForPrintingToo) {
         VO_Universe* read = storeAndRead();
         ASSERT_TRUE(read);
         if (!isKnown) VO_print_previews()->all.clear();
-        ASSERT_TRUE(mergeUniverseInto(read, scene));
-        VO_freeUniverse(&read, false);
+        takeIn(read);
         ASSERT_EQ(VO_print_previews()->all.size(), 1u);
         EXPECT_FALSE(qx::differingField(VO_print_previews()->all[0], page));
     }

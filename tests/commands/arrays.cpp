@@ -473,7 +473,8 @@ TEST_F(Arrays, FollowAllTrimsOfTheirOriginalBesideTheirOwn) {
 }
 
 TEST_F(Arrays, KeepTheirCopiesOfShells) {
-    Dag_node* const shell = show(DAG_new_shell_node(zq_sh_srf(newSurface(2)), "shell"));
+    const ZqOwned<zq_surface> first(newSurface(2)), other(newSurface(5));
+    Dag_node* const shell = show(DAG_new_shell_node(zq_sh_srf(first.get()), "shell"));
     auto made = std::make_unique<GridArray>();
     made->sources = {shell}, made->count[0] = 2;
     GridArray& array = install(std::move(made));
@@ -481,7 +482,7 @@ TEST_F(Arrays, KeepTheirCopiesOfShells) {
     place(shell, {0, 0, 3});
     EXPECT_EQ(array.copies[0].value, copy);
     edit([&] {
-        DAG_replace_zq_shell(shell, zq_sh_srf(newSurface(5)));
+        DAG_replace_zq_shell(shell, zq_sh_srf(other.get()));
         MSG_send_update();
     });
     EXPECT_EQ(array.copies[0].value, copy);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "../slowness.h"
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/deform/deform.h"
@@ -216,7 +217,7 @@ TEST_F(RigDrivers, TooManyAreRefusedAtOnce) {
         ASSERT_TRUE(made->addDriver(on(line({{0, 0.1 * i, 0}, {100, 0.1 * i, 0}})), {}));
     const auto start = std::chrono::steady_clock::now();
     install(std::move(made), 1);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5 * kSlowness));
 }
 
 TEST_F(RigDrivers, TargetsAreSeenAgainOnceTheyAreNone) {

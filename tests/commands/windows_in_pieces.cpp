@@ -348,10 +348,10 @@ TEST_F(WindowsInPieces, MayBeCutOverTheBorderFirst) {
             lay(false);
             const std::array<double, 3> boxes[] = {{-k, -k, 0}, {k, -k, 0}, {k, k, 0}, {-k, k, 0}},
                                         diamonds[] = {{0, -k, 0}, {k, 0, 0}, {0, k, 0}, {-k, 0, 0}};
+            const std::array<double, 3>* const corners = isDiamond ? diamonds : boxes;
             std::vector<Dag_node*> window;
             for (unsigned i = 0; i < 4; ++i) {
-                std::array<double, 3> from = (isDiamond ? diamonds : boxes)[i],
-                                      to = (isDiamond ? diamonds : boxes)[(i + 1) % 4];
+                std::array<double, 3> from = corners[i], to = corners[(i + 1) % 4];
                 if (turned >> i & 1) std::swap(from, to);
                 window.push_back(line({from, to}));
             }

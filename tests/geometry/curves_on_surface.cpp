@@ -4,6 +4,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
+#include "../slowness.h"
 #include "base/linear/points.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/curves/conics.h"
@@ -209,7 +210,7 @@ TEST(CurveLengths, AreSoonKnownOnASmallSurfaceFarOff) {
     };
     const std::clock_t before = std::clock();
     EXPECT_NEAR(lengthAt(1e8), lengthAt(0), 1e-6);
-    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - before, kSlowness * CLOCKS_PER_SEC);
 }
 
 TEST(Periods, AreAddedUntilAValueIsNearest) {

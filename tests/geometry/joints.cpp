@@ -303,8 +303,9 @@ TEST(Joints, HalvesMeetTheirMirrorImage) {
 TEST(Joints, RefuseWhatHasNoEdge) {
     const double place[] = {1, 2, 3}, centre[3] = {}, far = std::numeric_limits<double>::quiet_NaN();
     const Surface plain = ground(0, 100, 0, 0, 0), sphere(zq_srf_sph(centre, 10)),
-                  spoilt = ground(0, 100, 0, 0, 0), point(zq_srf_pln(place, place, place));
+                  spoilt = ground(0, 100, 0, 0, 0), point = ground(0, 100, 0, 0, 0);
     spoilt->cv(1, 1)[2] = far;
+    for (size_t i = 0; i < point->cvs.size(); ++i) point->cvs[i] = place[i % 3];
     const Joint pointJoint = jointOnEdge(*point, {true, true});
     for (const auto& [surface, joint] : {std::pair(plain.get(), jointOnEdge(*spoilt, {true, true})),
                                          {spoilt.get(), jointOnEdge(*plain, {true, true})},

@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "../shapes/round_hat.h"
+#include "../slowness.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
@@ -543,7 +544,7 @@ TEST(ProjectNormal, TellsSoonWhereTooManyPlacesAreAsNear) {
     bool isKnown = true;
     EXPECT_TRUE(MO_project_normal(*through({{0, 0, 5}, {0, 0, 120}}, 1), *hat, 0.01, &isKnown).empty());
     EXPECT_FALSE(isKnown);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - start, 2 * kSlowness * CLOCKS_PER_SEC);
 }
 
 /// Lines and arcs as one curve at a height of 9.

@@ -39,11 +39,14 @@ TEST(SampledImages, LieInFilesWhenTheyAreLarge) {
         const int memory = ownMemory();
         const SampledImage image(large());
         const int taken = ownMemory() - memory;
-        if (hasFolder) {
-            EXPECT_LT(taken, 20);
-        } else {
+        if (!hasFolder) {
             EXPECT_GT(taken, 100) << "it has to be somewhere";
         }
+#ifndef __SANITIZE_ADDRESS__  // it keeps what was freed for a while
+        if (hasFolder) {
+            EXPECT_LT(taken, 20);
+        }
+#endif
         for (const float blur : {0.0F, 0.01F, 0.1F})
             for (const float at : {0.2F, 0.5F, 0.8F}) {
                 const std::array<float, 4> color = image.at(at, at, blur);

@@ -16,6 +16,7 @@
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/node.h"
@@ -83,6 +84,11 @@ class SceneFiles : public testing::Test {
         VO_Universe* read = in.readSceneStream(path.c_str());
         EXPECT_TRUE(read) << in.getStatus();
         return read;
+    }
+    /// What was read goes on in the scene.
+    void takeIn(VO_Universe* read) const {
+        EXPECT_TRUE(mergeUniverseInto(read, scene));
+        VO_freeUniverse(&read, false);
     }
     static std::string load(const std::string& path) {
         std::ifstream stream(path, std::ios::binary);

@@ -27,7 +27,6 @@
 #include "commands/trim/curve_trim.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
-#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -257,7 +256,7 @@ TEST_F(LiveCommands, SquaresRememberWhatTheyHaveLeft) {
     last()->left[2].gap = 0.25;
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     EXPECT_EQ(last()->left[2].gap, 0.25);
 }
 

@@ -11,7 +11,6 @@
 #include "commands/trim/trim_patchwork.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
-#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
@@ -64,7 +63,7 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     EXPECT_FALSE(copy->getFace(8));
 
     // In the scene it goes on as it did.
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     const zq_surface* patch = DAG_get_zq_surface(copy->getFace(0)->patches[0]);
     const auto before = patch->cvs;
     Subdiv::Cage moved = copy->getControlCage();
@@ -88,7 +87,7 @@ TEST_F(SubdivisionFiles, BodiesFindTheLayerOfTheirPlane) {
     ASSERT_TRUE(read);
     Subdiv* copy = firstBody(read);
     LY_set_name(layer, "other");
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     EXPECT_NE(copy->symmetry().layer, layer);
     EXPECT_EQ(copy->symmetry().layer, LY_find_by_name("plane"));
 }
@@ -104,7 +103,7 @@ TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
     Subdiv* copy = firstBody(read);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     Subdiv::Cage moved = copy->getControlCage();
     moved.editVertex(0)[2] = 1;
     copy->setControlCage(moved);
@@ -131,7 +130,7 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     const RetopologyMesh was = mesh;
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     const Retopology* last = nullptr;
     for (const MO_Command* each : MO_commands())
         if (each != command) last = dynamic_cast<const Retopology*>(each->object.get());
@@ -180,7 +179,7 @@ TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     const SoftModification* last = nullptr;
     for (const MO_Command* each : MO_commands())
         if (each != command) last = dynamic_cast<const SoftModification*>(each->object.get());
@@ -292,7 +291,7 @@ TEST_F(SubdivisionFiles, TrimsOfTheWholeGoOnFollowingTheirCurves) {
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
     Dag_node* copy = firstBody(read)->dagNode();
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     const std::vector<Dag_node*> patches = MultiSurface::find(copy)->getPatchNodes();
     ASSERT_EQ(patches.size(), 3u);
     EXPECT_TRUE(DAG_is_trimmed_away(patches[0]));
@@ -345,7 +344,7 @@ TEST_F(SubdivisionFiles, SetsKeepPartsOfCages) {
     EXPECT_EQ(ST_memberCount(&its), 3) << "what the cage doesn't have stays behind";
     for (const auto& part : std::span(parts).first(3))
         EXPECT_TRUE(ST_itemInSet(&its, part.kind, part.item(), copy));
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
 }
 
 }  // namespace

@@ -9,7 +9,6 @@
 #include "display/views/units.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
-#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "full_scene.h"
 #include "geometry/meshes/meshes.h"
@@ -162,19 +161,17 @@ TEST_F(WholeScene, CategoriesJoinThoseOfTheSameName) {
 
     layer_table_delete_layer(table, layer);
     MO_category_set_on(body, true);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     EXPECT_EQ(scene->categories->all.size(), 4u);
     EXPECT_FALSE(body->on);
     EXPECT_EQ(MO_category_members(body).size(), 2u);
     MO_category_delete(body);
-    VO_freeUniverse(&read, false);
 
     MO_Category* other = MO_category_new("other");
     read = storeAndRead();
     MO_category_delete(other);
-    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    takeIn(read);
     EXPECT_NE(MO_category_find_by_name("other"), nullptr);
-    VO_freeUniverse(&read, false);
 }
 
 TEST_F(WholeScene, Attachments) {

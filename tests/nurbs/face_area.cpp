@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../slowness.h"
 #include "face_fixtures.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
@@ -125,7 +126,7 @@ TEST(FaceArea, HolesAndRegionsNextToNothingTakeNoTime) {
                 12 * pi, 1e-4);
     const Face alone = makeFace(cylinder.get(), {sliver(0.3, 4e-15)});
     EXPECT_NEAR(zq_mp_area_fac(alone.get(), 1e-3), 0, 1e-10);
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5);
+    EXPECT_LT(std::clock() - start, kSlowness * CLOCKS_PER_SEC / 5);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <sstream>
 #include <vector>
 
+#include "../slowness.h"
 #include "meeting_fixtures.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -408,7 +409,7 @@ TEST(SurfacesMeet, AFoldIsSaidAtOnce) {
         zq_Hsegs header;
         EXPECT_EQ(zq_srf_contour_2crv(folded.get(), origin, across, 1e-3, &header), ZQ_SECTION_UNFINISHED);
     }
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+    EXPECT_LT(std::clock() - start, kSlowness * CLOCKS_PER_SEC / 2);
 }
 
 TEST(SurfacesMeet, OverAnAreaIsSaid) {

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 
+#include "../slowness.h"
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -607,7 +608,7 @@ TEST(OffsetShell, TellsSoonWhereNothingMeets) {
     how.distance = corner.distance;
     const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(MS_offset_shell(corner.parts(), how).sides[0][0].made.surface);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2 * kSlowness));
 }
 
 /// Three sheets along one line, and two that lie on each other: not all can go on meeting.

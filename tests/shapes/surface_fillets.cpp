@@ -7,6 +7,7 @@
 #include <numbers>
 #include <numeric>
 
+#include "../slowness.h"
 #include "drawn_curves.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -120,7 +121,7 @@ TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     const SideFace a{waves.get()}, b{copy.get()};
     const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), 4}).empty());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500 * kSlowness));
 }
 
 /// The ring round a rung is short on a leg, and may lie between all places where anybody looks. A rung that goes through has two.

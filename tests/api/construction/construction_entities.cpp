@@ -211,6 +211,7 @@ TEST_F(ConstructionEntities, FitCurves) {
         ASSERT_EQ(planes[0].equation(a, b, c, d), kSuccess);
         for (const auto& point : points) EXPECT_NEAR(a * point[0] + b * point[1] + c * point[2] + d, 0, 1e-9);
     }
+    curve->deleteObject();
 }
 
 }  // namespace

@@ -250,6 +250,7 @@ TEST_F(Locators, OnSurfacesFollowTheirTrims) {
     VoCurveOnSurface hole;
     round.createArc(centre, z, x, 3, 0, 2 * std::numbers::pi, 3, false);
     ASSERT_EQ(hole.create(&round), kSuccess);
+    round.deleteObject();
     ASSERT_EQ(plate.addCurveOnSurface(&hole), kSuccess);
     const double middle[] = {5};
     edit([&] { EXPECT_EQ(plate.trim(1, middle, middle, false), kSuccess); });

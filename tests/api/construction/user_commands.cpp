@@ -584,6 +584,7 @@ TEST_F(UserCommands, KeepPartsOfGeometry) {
     const double bottom[] = {0, 0, 0}, top[] = {0, 0, 5};
     ASSERT_EQ(tube.createCylinder(bottom, top, 3), kSuccess);
     const Owned<VoSurface> trimmed(tube.untrimmedToTrimmedSurface());
+    tube.deleteObject();
     VoSurfaceNode surfaceNode;
     ASSERT_EQ(surfaceNode.create(trimmed.get()), kSuccess);
     const Owned<VoTrimRegion> region(trimmed->firstTrimRegion());

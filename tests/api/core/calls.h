@@ -61,7 +61,8 @@ bool saysNo(Answer answer) {
     if constexpr (std::is_floating_point_v<Answer>) return answer <= 0;
     if constexpr (std::is_pointer_v<Answer>) {
         using Object = std::remove_pointer_t<Answer>;
-        if constexpr (std::is_same_v<Object, VoList>) return !std::unique_ptr<VoList>(answer);
+        if constexpr (std::is_same_v<Object, VoList> || std::is_same_v<Object, VoTessellation>)
+            return !std::unique_ptr<Object>(answer);
         if constexpr (Complete<Object>)
             if constexpr (std::is_base_of_v<VoObject, Object>) {
                 const bool isNone =

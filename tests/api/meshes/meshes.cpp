@@ -265,8 +265,10 @@ TEST_F(Meshes, OnlyNumbersAreTaken) {
     EXPECT_EQ(polyset->setVerticesUnaffectedPosition(places.data()), kInvalidArgument);
     const float range[] = {0, NAN, 1, 1};
     EXPECT_EQ(sound.setUVRange(range), kInvalidArgument);
+#ifndef __SANITIZE_ADDRESS__  // it ends a program that asks for too much
     VoPolyset endless;
     EXPECT_EQ(endless.create(INT_MAX, 0), kFailure) << "there is no memory for that";
+#endif
 }
 
 TEST_F(Meshes, NormalsAndTextureCoordinatesAreListedOnce) {

@@ -447,6 +447,7 @@ TEST_F(Tessellation, EdgesInsideASurfaceAreShadedAsEdges) {
             if (isOnFold(mesh.triangles[i][k]) && isOnFold(mesh.triangles[i][(k + 1) % 3])) {
                 EXPECT_GE(places.across[i][k], 0) << "neighbours are found over the edge";
             }
+    sheet.deleteObject();
 }
 
 TEST_F(Tessellation, OpenEdgesOfABodyAreFound) {

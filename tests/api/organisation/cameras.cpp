@@ -28,7 +28,11 @@ using testing::ElementsAre;
 namespace {
 
 struct Cameras : Wrappers {
-    Cameras() { VO_assignWindowUniverse(universe); }
+    Cameras() {
+        VoUniverse::initialize();
+        VO_setUniverse(universe);
+        VO_assignWindowUniverse(universe);
+    }
     ~Cameras() override { VO_assignWindowUniverse(nullptr); }
 };
 

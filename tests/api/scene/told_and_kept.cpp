@@ -262,6 +262,7 @@ TEST_F(ToldAndKept, ResultsAreNearEnoughOrNone) {
     EXPECT_EQ(VoSurfaceExt::rebuildNonRational(&rough, 3, 3, 0.01, INT_MAX, -1), kFailure);
     EXPECT_EQ(rough.uNumberOfCVs(), 10) << "nothing has changed";
     EXPECT_EQ(VoSurfaceExt::rebuildNonRational(&rough, 3, 3, 10, 2, 2), kSuccess);
+    rough.deleteObject();
 
     VoGroupNode group;
     group.create();

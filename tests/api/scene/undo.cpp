@@ -145,6 +145,7 @@ TEST_F(Undo, SurfacesCloseAsTheyDidBefore) {
         EXPECT_EQ(VoSurfaceExt::uForm(&sheet), kOpen);
         EXPECT_TRUE(isLastEdgeDrawn());
     }
+    line.deleteObject();
 }
 
 TEST_F(Undo, NodesAreOnLayersThatExist) {

@@ -93,6 +93,7 @@ TEST_F(FollowedEdits, OfSurfacesAndTheirRegions) {
         ASSERT_EQ(node.create(trimmed.get()), kSuccess);
         const std::unique_ptr<VoTrimRegion> region(trimmed->firstTrimRegion());
         expectUpdate(name, node, [&] { return edit(region.get()); });
+        tube.deleteObject();
     }
 }
 
@@ -135,6 +136,7 @@ TEST_F(FollowedEdits, OfCurvesAndShells) {
         ASSERT_EQ(shell.create(region.get()), kSuccess);
         const std::unique_ptr<VoShellNode> node(shell.shellNode());
         expectUpdate(name, *node, [&] { return edit(&shell); });
+        tube.deleteObject(), trimmed->deleteObject();
     }
 }
 

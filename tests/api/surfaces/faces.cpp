@@ -266,6 +266,7 @@ TEST_F(Faces, LeaveClustersAndSetsWithTheirNode) {
     EXPECT_TRUE(cluster.numberOfMembers() == 0 && set.isEmpty());
     undo();
     EXPECT_TRUE(cluster.numberOfMembers() == 1 && !set.isEmpty());
+    first->deleteObject();  // the program's own since then
 }
 
 }  // namespace

@@ -282,7 +282,8 @@ TEST_F(FollowedTrims, RingsStayDivided) {
 /// Where a program's region runs over it.
 TEST_F(FollowedTrims, RegionsStayDividedAtASeam) {
     const double foot[] = {0, 0, 0}, top[] = {0, 0, 10};
-    Face window = makeFace(zq_srf_cyl(foot, top, 3), {makeLoop({{-1, 1}, {1, 1}, {1, 9}, {-1, 9}})});
+    const Surface tube(zq_srf_cyl(foot, top, 3));
+    Face window = makeFace(tube.get(), {makeLoop({{-1, 1}, {1, 1}, {1, 9}, {-1, 9}})});
     const std::unique_ptr<VoSurfaceNode> made(VoSurfaceExt::createSurfaceNode(window.release()));
     ASSERT_TRUE(made);
     sheet.reset(made->surface());

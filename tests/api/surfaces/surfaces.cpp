@@ -188,6 +188,7 @@ TEST_F(Surfaces, ShareNoKernelSurface) {
         EXPECT_TRUE(kernels.insert(VoSurfaceExt::getSurfacePtr(each.get())).second) << &each - made.data();
         each->deleteObject();
     }
+    surface.deleteObject();
 }
 
 TEST_F(Surfaces, OfRevolutionKnowTheirAxisAndProfile) {
