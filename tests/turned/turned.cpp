@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "../slowness.h"
 #include "application/tolerances.h"
 #include "nurbs/numbers/tolerances.h"
 #include "operations.h"
@@ -53,7 +54,7 @@ constexpr struct {
     {"draw meetings", "plane with a window", "tube with a window"},
     {"project along z", "ellipse", "trimmed plane"},
 };
-constexpr unsigned kMostSeconds = 20;
+constexpr unsigned kMostSeconds = 20 * kSlowness;
 
 using Operands = std::array<const Drawing*, 2>;
 
