@@ -93,7 +93,8 @@ TEST_F(Shown, LinesHaveTheirLeastPartsFromTheEnvironment) {
 TEST_F(Shown, TrimsCutLinesAndCurvesOnTheSurface) {
     Dag_node* node = newBowl();
     // Across the middle, through the hole that comes
-    auto* curve = DAG_create_curve_on_surface(node, makeLoop({{0.1, 1.01}, {1.9, 1.01}})->first);
+    const ZqOwned<zq_curve> across(makeLoop({{0.1, 1.01}, {1.9, 1.01}}));
+    auto* curve = DAG_create_curve_on_surface(node, zq_copy(across->first));
     ASSERT_TRUE(curve);
     const auto whole = MO_shown_curve(curve);
     EXPECT_EQ(whole->lines.size(), 1U);

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "../nurbs/face_fixtures.h"
+#include "../slowness.h"
 #include "base/os/files.h"
 #include "base/os/system.h"
 #include "base/progress.h"
@@ -78,7 +79,7 @@ class TessellationServers : public testing::Test {
         }
     }
 
-    static constexpr int kShapes = 200;
+    static constexpr int kShapes = 200 / kSlowness;  // servers that have worked for long are replaced
     const std::string folder = qxOS::CreateTemporaryFileName() + ".d";
     std::vector<Surface> surfaces;
     std::vector<Face> faces;
@@ -123,7 +124,7 @@ constexpr char kDies[] = "read -rN1 <&3", kHangs[] = "exec sleep 1000";
 TEST_F(TessellationServers, ShapesThatEndThemAreLeftOut) {
     install(VOREL_TESSELLATION_SERVER);
     TessDispatcher dispatcher;
-    dispatcher.patience = 0.3;
+    dispatcher.patience = 0.3 * kSlowness;
     expectAll(dispatcher.tessellate(requests));
     for (const char* failure : {kDies, kHangs}) {
         SCOPED_TRACE(failure);

@@ -139,15 +139,15 @@ struct Panels {
     Shell shell() const {
         std::vector<zq_face*> faces;
         for (const auto& [a, b, c, d] : corners) {
-            zq_surface* s = zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            const Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
             s->u.knots = {0, 1}, s->v.knots = {0, 1};
             for (int k = 0; k < 3; ++k)
                 s->cv(0, 0)[k] = a[k], s->cv(1, 0)[k] = b[k], s->cv(1, 1)[k] = c[k], s->cv(0, 1)[k] = d[k];
             const bool hasHole = isPierced && faces.empty();
-            faces.push_back(
-                hasHole ? makeFace(s, {makeLoop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}), makeCircle(0.5, 0.5, 0.2)})
-                              .release()
-                        : zq_face_srf(s));
+            faces.push_back(hasHole ? makeFace(s.get(), {makeLoop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}),
+                                                         makeCircle(0.5, 0.5, 0.2)})
+                                          .release()
+                                    : zq_face_srf(s.get()));
         }
         auto shells = nurbs::stitched(faces, 1e-4);
         EXPECT_EQ(shells.size(), 1U);
@@ -457,7 +457,7 @@ TEST(FaceCages, ReachSharpFolds) {
         const double half = degrees / 2 * std::numbers::pi / 180;
         std::vector<zq_face*> faces;
         for (const int side : {-1, 1}) {
-            zq_surface* s = zq_bld_srf(3, 1, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            const Surface s(zq_bld_srf(3, 1, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
             s->u.knots = {0, 1}, s->v.knots = {0, 0, 1, 1};
             for (const int i : {0, 1})
                 for (const int j : {0, 1, 2}) {
@@ -466,7 +466,7 @@ TEST(FaceCages, ReachSharpFolds) {
                                    (j == 1 ? 30 : 0) - away * std::cos(half));
                     std::copy_n(at.data(), 3, s->cv(i, j));
                 }
-            faces.push_back(zq_face_srf(s));
+            faces.push_back(zq_face_srf(s.get()));
         }
         const auto shells = nurbs::stitched(faces, 1e-4);
         ASSERT_EQ(shells.size(), 1U);
@@ -497,7 +497,7 @@ TEST(FaceCages, LieOnRingsOfPanels) {
         const double half = std::numbers::pi / ring.count,
                      middle = ring.isSmooth ? 1 / std::cos(half) : std::cos(half) + ring.bulge;
         for (int k = 0; k < ring.count; ++k) {
-            zq_surface* s = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            const Surface s(zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
             s->u.knots = s->v.knots = {0, 0, 1, 1};
             for (const int i : {0, 1, 2})
                 for (const int j : {0, 1, 2}) {
@@ -508,7 +508,7 @@ TEST(FaceCages, LieOnRingsOfPanels) {
                                               i == 1 ? ring.bow * (up - 0.5) : 0);
                     std::copy_n((at + up * ring.lean).data(), 3, s->cv(i, j));
                 }
-            faces.push_back(zq_face_srf(s));
+            faces.push_back(zq_face_srf(s.get()));
         }
         const auto shells = nurbs::stitched(faces, 1e-4);
         ASSERT_EQ(shells.size(), 1U);
@@ -540,7 +540,7 @@ TEST(FaceCages, OfSymmetricFacesAreSymmetric) {
             const auto channel = [&](bool isSwapped) {
                 std::vector<zq_face*> faces;
                 for (const int side : {0, 1, -1}) {
-                    zq_surface* s = zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+                    const Surface s(zq_bld_srf(3, 2, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
                     s->u.knots = s->v.knots = {0, 0, 1, 1};
                     for (const int i : {0, 1, 2})
                         for (const int j : {0, 1, 2}) {
@@ -551,7 +551,7 @@ TEST(FaceCages, OfSymmetricFacesAreSymmetric) {
                             const int along = side < 0 ? 2 - i : i;
                             std::copy_n(place.data(), 3, isSwapped ? s->cv(j, along) : s->cv(along, j));
                         }
-                    faces.push_back(zq_face_srf(s));
+                    faces.push_back(zq_face_srf(s.get()));
                 }
                 const auto shells = nurbs::stitched(faces, 1e-4);
                 return cageOnFaces(shells.at(0)->first, {});
@@ -600,12 +600,12 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     // A pipe is no bowl: both ends stay open.
     std::vector<zq_face*> halves;
     for (const double from : {0., std::numbers::pi}) {
-        zq_surface* half = makeSheet(12, 10, [](double, double) { return 0.; }).release();
+        const Surface half = makeSheet(12, 10, [](double, double) { return 0.; });
         for (size_t i = 0; i < half->cvs.size(); i += 3) {
             const double angle = from + half->cvs[i] / 10 * std::numbers::pi;
             half->cvs[i] = 10 * std::cos(angle), half->cvs[i + 2] = 10 * std::sin(angle);
         }
-        halves.push_back(zq_face_srf(half));
+        halves.push_back(zq_face_srf(half.get()));
     }
     const auto pipe = nurbs::stitched(halves, 1e-4);
     ASSERT_EQ(pipe.size(), 1U);
