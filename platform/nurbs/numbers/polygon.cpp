@@ -275,6 +275,8 @@ Polygon onKnots(const Polygon& polygon, int degree, const std::vector<double>& k
         int span = middle;
         for (int away = 0; away <= degree && !isFull(span); ++away)
             span = isFull(middle - away) ? middle - away : middle + away;
+        // More knots may lie together than the point reaches over. It lies where they are, then.
+        if (!isFull(span)) span = middle;
         const double inside = std::midpoint(knots[degree - 1 + span], knots[degree + span]);
         blossom(p, findSpan(p.knots.data(), degree, p.spans, inside), &knots[i], result.cv(i));
     }
