@@ -26,6 +26,11 @@ ZqOwned<zq_surface> cylinder() {
     return ZqOwned<zq_surface>(zq_srf_cyl(from, to, kRadius));
 }
 
+/// Goes with its face.
+zq_face* faceOn(ZqOwned<zq_surface> surface) {
+    return zq_face_srf(surface.get());
+}
+
 Point moved(const nurbs::Warp& warp, Point point) {
     EXPECT_TRUE(warp({&point, 1})) << point.x() << ' ' << point.y();
     return point;
@@ -71,15 +76,15 @@ TEST(Conform, FacesAndMeshesCarryPlatesAlike) {
     zq_srf_chv_lnu(s.get(), 0, 4), zq_srf_chv_lnv(s.get(), 0, 1);
     const bool roundInU = s->u.form != ZQ_FORM_OPEN;
     const auto part = [&](double from, double to) {
-        zq_surface* p = zq_srf_copy(s.get());
-        zq_srf_mek(p, 0, 0);
+        ZqOwned<zq_surface> p(zq_srf_copy(s.get()));
+        zq_srf_mek(p.get(), 0, 0);
         if (!roundInU) from /= 4, to /= 4;
         nurbs::setPolygon(*p, !roundInU, nurbs::part(nurbs::polygonOf(*p, !roundInU), from, to));
         (roundInU ? p->u : p->v).form = ZQ_FORM_OPEN;
         return p;
     };
     const std::vector<ZqOwned<zq_shell>> shells =
-        nurbs::stitched({zq_face_srf(part(0, 1)), zq_face_srf(part(1, 2))}, 0.01);
+        nurbs::stitched({faceOn(part(0, 1)), faceOn(part(1, 2))}, 0.01);
     ASSERT_EQ(shells.size(), 1u);
     const FlatShape onFaces(*shells[0]->first);
     ASSERT_TRUE(onFaces.isValid());
@@ -206,7 +211,7 @@ TEST(Conform, BadgesStartInTheMiddle) {
             SCOPED_TRACE(testing::Message() << radius << " to " << taper * radius);
             const double from[] = {-60, 0, 0}, to[] = {60, 0, 0};
             const ZqOwned<zq_surface> cone(zq_srf_cne(from, to, radius, taper * radius));
-            const auto shells = nurbs::stitched({zq_face_srf(zq_srf_copy(cone.get()))}, 0.01);
+            const auto shells = nurbs::stitched({faceOn(ZqOwned<zq_surface>(zq_srf_copy(cone.get())))}, 0.01);
             ASSERT_EQ(shells.size(), 1u);
             for (const FlatShape& whole : {FlatShape(*cone), FlatShape(*shells[0]->first)}) {
                 ASSERT_TRUE(whole.isValid());
@@ -230,8 +235,8 @@ TEST(Conform, BadgesStartInTheMiddleOfSeveralFaces) {
             const ZqOwned<zq_spline> side(zq_bs_line_2pt(low, high));
             std::vector<zq_face*> faces;
             for (const int i : {0, 1})
-                faces.push_back(
-                    zq_face_srf(zq_srf_rev_seg_fit(side.get(), origin, up, i * turn, (i + 1) * turn)));
+                faces.push_back(faceOn(ZqOwned<zq_surface>(
+                    zq_srf_rev_seg_fit(side.get(), origin, up, i * turn, (i + 1) * turn))));
             const auto shells = nurbs::stitched(faces, 0.01);
             ASSERT_EQ(shells.size(), 1u);
             const Point at = FlatShape(*shells[0]->first).spotFor({}, 0, 0, 10).bearing.at;
@@ -270,12 +275,12 @@ TEST(Conform, BadgesKeepTheirSizeWherePanelsMeet) {
     for (const int i : {0, 1})
         for (const int j : {0, 1}) {
             const double x = 50 * i - 50, y = 50 * j - 50;
-            zq_surface* panel =
-                zq_srf_pln(Point(x, y, 0).data(), Point(x + 50, y, 0).data(), Point(x, y + 50, 0).data());
-            zq_srf_up_mu_mv(panel, 2, 2);
+            ZqOwned<zq_surface> panel(
+                zq_srf_pln(Point(x, y, 0).data(), Point(x + 50, y, 0).data(), Point(x, y + 50, 0).data()));
+            zq_srf_up_mu_mv(panel.get(), 2, 2);
             for (int a = 0; a < 3; ++a)
                 for (int b = 0; b < 3; ++b) panel->cv(a, b)[2] = a == 2 * i || b == 2 * j ? 0 : 15;
-            panels.push_back(zq_face_srf(panel));
+            panels.push_back(faceOn(std::move(panel)));
         }
     const auto shells = nurbs::stitched(panels, 0.01);
     ASSERT_EQ(shells.size(), 1u);
